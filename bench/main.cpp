@@ -1,0 +1,36 @@
+#include "bench/Benchmark.h"
+
+#include "core/base/Log.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+
+const std::vector<Benchmark>& benchmarks() {
+    static const std::vector<Benchmark> all{};
+    return all;
+}
+
+size_t peakMemory() {
+    size_t peak = 0;
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("VmHWM:")) peak = std::stoull(line.substr(6)) * 1024;
+    std::ofstream("/proc/self/clear_refs") << "5";  // starts a new peak
+    return peak;
+}
+
+int main(int count, char** arguments) {
+    setLogSink([](std::string_view) {});
+    std::vector<std::string> wanted(arguments + 1, arguments + count);
+    if (wanted.empty()) {
+        std::puts("orvalis_bench NAME…, or all:");
+        for (const Benchmark& benchmark : benchmarks()) std::printf("  %-12s %s\n", benchmark.name.c_str(), benchmark.help.c_str());
+        return 0;
+    }
+    for (const Benchmark& benchmark : benchmarks()) {
+        if (wanted[0] != "all" && std::find(wanted.begin(), wanted.end(), benchmark.name) == wanted.end()) continue;
+        std::printf("== %s: %s\n", benchmark.name.c_str(), benchmark.help.c_str());
+        benchmark.run();
+    }
+}

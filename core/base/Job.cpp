@@ -1,0 +1,50 @@
+#include "core/base/Job.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+struct Job::State {
+    Progress progress;
+    std::atomic<bool> cancelled{false};
+    std::mutex mutex;  // guards what follows, and keeps calls of `progress` apart
+    float highest = -1;
+    std::string reason;
+};
+
+Job::Job() : state_(std::make_shared<State>()) {}
+
+Job::Job(Progress progress) : Job() { state_->progress = std::move(progress); }
+
+bool Job::report(float fraction) const {
+    if (state_->progress) {
+        float overall = from_ + (to_ - from_) * std::clamp(fraction, 0.f, 1.f);
+        std::lock_guard lock(state_->mutex);
+        if (overall > state_->highest) {
+            state_->highest = overall;
+            state_->progress(overall);
+        }
+    }
+    return !cancelled();
+}
+
+void Job::cancel() const { state_->cancelled = true; }
+
+bool Job::cancelled() const { return state_->cancelled; }
+
+void Job::fail(std::string reason) const {
+    std::lock_guard lock(state_->mutex);
+    if (state_->reason.empty()) state_->reason = std::move(reason);
+}
+
+std::string Job::reason() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->reason.empty() && state_->cancelled ? "Cancelled" : state_->reason;
+}
+
+Job Job::part(float from, float to) const {
+    Job part = *this;
+    part.from_ = from_ + (to_ - from_) * from;
+    part.to_ = from_ + (to_ - from_) * to;
+    return part;
+}

@@ -1,0 +1,169 @@
+#include "core/base/OutputFile.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+constexpr size_t bufferSize = 1 << 20;
+
+// Begins with a dot and doesn't hold the final name: listings look for "frame_" or ".json" anywhere in a name.
+std::string hiddenName() {
+    static std::atomic<unsigned> counter{0};
+    return ".writing-" + std::to_string(getpid()) + "-" + std::to_string(counter++);
+}
+
+std::string because(const char* what, const fs::path& path) {
+    return std::string(what) + " \"" + path.string() + "\": " + std::strerror(errno);
+}
+
+bool writeAll(int file, const char* bytes, size_t size, off_t position) {
+    while (size) {
+        ssize_t written = pwrite(file, bytes, size, position);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return false;
+        bytes += written, size -= size_t(written), position += written;
+    }
+    return true;
+}
+}
+
+OutputFile::OutputFile(fs::path path) : path_(std::move(path)), temporary_(path_.parent_path() / hiddenName()) {
+    file_ = ::open(temporary_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
+    if (file_ < 0) fail("Can't write");
+}
+
+OutputFile::OutputFile(OutputFile&& other) noexcept
+    : path_(std::move(other.path_)), temporary_(std::exchange(other.temporary_, {})), buffer_(std::move(other.buffer_)),
+      reason_(std::move(other.reason_)), size_(other.size_), file_(std::exchange(other.file_, -1)) {}
+
+OutputFile::~OutputFile() {
+    if (file_ >= 0) ::close(file_);
+    if (!temporary_.empty()) ::unlink(temporary_.c_str());
+}
+
+void OutputFile::fail(const char* what) {
+    if (reason_.empty()) reason_ = because(what, path_);
+}
+
+bool OutputFile::flush() {
+    if (!ok()) return false;
+    if (!writeAll(file_, buffer_.data(), buffer_.size(), off_t(size_ - buffer_.size()))) fail("Can't write");
+    buffer_.clear();
+    return ok();
+}
+
+bool OutputFile::write(std::string_view bytes) {
+    if (!ok()) return false;
+    if (buffer_.size() + bytes.size() > bufferSize && !flush()) return false;
+    if (bytes.size() >= bufferSize) {
+        if (!writeAll(file_, bytes.data(), bytes.size(), off_t(size_))) fail("Can't write");
+    } else {
+        buffer_.append(bytes);
+    }
+    size_ += bytes.size();
+    return ok();
+}
+
+bool OutputFile::writeAt(uint64_t position, std::string_view bytes) {
+    if (flush() && !writeAll(file_, bytes.data(), bytes.size(), off_t(position))) fail("Can't write");
+    return ok();
+}
+
+Result<void> OutputFile::close() {
+    flush();
+    if (file_ >= 0 && ::close(std::exchange(file_, -1)) != 0) fail("Can't write");
+    if (!ok()) return Failure{reason_};
+    return {};
+}
+
+Result<void> OutputFile::commit() {
+    if (auto closed = close(); !closed) return closed;
+    if (::rename(temporary_.c_str(), path_.c_str()) != 0) {
+        fail("Can't write");
+        return Failure{reason_};
+    }
+    temporary_.clear();
+    return {};
+}
+
+Result<void> writeFile(const fs::path& path, std::string_view bytes) {
+    OutputFile file(path);
+    file.write(bytes);
+    return file.commit();
+}
+
+void syncToDisk(const fs::path& folder) {
+    int file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (file < 0) return;
+    syncfs(file);
+    ::close(file);
+}
+
+Result<std::string> readFile(const fs::path& path) {
+    int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return Failure{because("Can't read", path)};
+    std::string bytes;
+    struct stat info {};
+    if (fstat(file, &info) == 0 && S_ISREG(info.st_mode)) bytes.reserve(size_t(info.st_size) + 1);
+    for (;;) {
+        size_t before = bytes.size();
+        bytes.resize(std::max(bytes.capacity(), before + 65536));
+        ssize_t count = ::read(file, bytes.data() + before, bytes.size() - before);
+        bytes.resize(before + size_t(std::max<ssize_t>(count, 0)));
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) {
+            Failure failure{because("Can't read", path)};
+            ::close(file);
+            return failure;
+        }
+        if (count == 0) break;
+    }
+    ::close(file);
+    return bytes;
+}
+
+TemporaryFolder::TemporaryFolder(const fs::path& neighbour) {
+    path_ = (neighbour.empty() ? fs::temp_directory_path() : neighbour) / hiddenName();
+    fs::remove_all(path_);  // left by a crashed process of the same number
+    fs::create_directory(path_);
+}
+
+TemporaryFolder::~TemporaryFolder() {
+    std::error_code ignored;
+    fs::remove_all(path_, ignored);
+}
+
+Result<MappedFile> MappedFile::open(const fs::path& path) {
+    int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    struct stat info {};
+    if (file < 0 || fstat(file, &info) != 0) {
+        Failure failure{because("Can't read", path)};
+        if (file >= 0) ::close(file);
+        return failure;
+    }
+    if (!S_ISREG(info.st_mode)) {
+        ::close(file);
+        return Failure{"\"" + path.string() + "\" is not a file"};
+    }
+    void* data = nullptr;
+    size_t size = size_t(info.st_size);
+    if (size) data = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+    ::close(file);
+    if (data == MAP_FAILED) return Failure{because("Can't read", path)};
+    if (size) madvise(data, size, MADV_WILLNEED);
+    return MappedFile(static_cast<const char*>(data), size);
+}
+
+MappedFile::MappedFile(MappedFile&& other) noexcept
+    : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)) {}
+
+MappedFile::~MappedFile() {
+    if (data_) munmap(const_cast<char*>(data_), size_);
+}

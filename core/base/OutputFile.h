@@ -1,0 +1,87 @@
+#pragma once
+
+#include "core/base/Result.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+/// A file that appears whole or not at all: written under a hidden name in the same folder,
+/// every write and the close checked, then renamed over the final name by `commit`.
+/// Without `commit` nothing remains and the earlier file stays as it was.
+class OutputFile {
+public:
+    explicit OutputFile(std::filesystem::path path);
+    ~OutputFile();
+    OutputFile(OutputFile&& other) noexcept;
+    OutputFile(const OutputFile&) = delete;
+    OutputFile& operator=(const OutputFile&) = delete;
+
+    /// False after any failure; later writes then do nothing and `commit` tells the reason.
+    bool write(std::string_view bytes);
+    bool write(const void* bytes, size_t size) { return write({static_cast<const char*>(bytes), size}); }
+    /// Overwrites bytes written before, for headers that need later sizes.
+    bool writeAt(uint64_t position, std::string_view bytes);
+    uint64_t size() const { return size_; }
+    bool ok() const { return reason_.empty(); }
+
+    /// The hidden file, for libraries that write by name. They write it instead of `write`.
+    const std::filesystem::path& temporaryPath() const { return temporary_; }
+
+    /// Closes and puts the file in place.
+    Result<void> commit();
+
+    /// Closes the file without putting it in place yet, so that several files can be
+    /// checked first and then renamed together by their `commit`.
+    Result<void> close();
+
+private:
+    void fail(const char* what);
+
+    std::filesystem::path path_, temporary_;
+    std::string buffer_, reason_;
+    uint64_t size_ = 0;
+    int file_ = -1;
+    bool flush();
+};
+
+/// Writes a whole file in one step.
+Result<void> writeFile(const std::filesystem::path& path, std::string_view bytes);
+
+/// Waits until everything written so far on `folder`'s disk would survive a power cut.
+/// Once after a capture is saved, not after each of its files.
+void syncToDisk(const std::filesystem::path& folder);
+
+/// Reads a whole file.
+Result<std::string> readFile(const std::filesystem::path& path);
+
+/// A folder of its own that vanishes with its owner: beside `neighbour` when given (to rename
+/// its files into place), else in the system's temporary folder.
+class TemporaryFolder {
+public:
+    explicit TemporaryFolder(const std::filesystem::path& neighbour = {});
+    ~TemporaryFolder();
+    TemporaryFolder(const TemporaryFolder&) = delete;
+    TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+    const std::filesystem::path& path() const { return path_; }
+
+private:
+    std::filesystem::path path_;
+};
+
+/// A file mapped into memory for reading. Empty for an empty file.
+class MappedFile {
+public:
+    static Result<MappedFile> open(const std::filesystem::path& path);
+    ~MappedFile();
+    MappedFile(MappedFile&& other) noexcept;
+    MappedFile(const MappedFile&) = delete;
+    MappedFile& operator=(const MappedFile&) = delete;
+    std::string_view text() const { return {data_, size_}; }
+
+private:
+    MappedFile(const char* data, size_t size) : data_(data), size_(size) {}
+    const char* data_;
+    size_t size_;
+};

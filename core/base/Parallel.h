@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+
+/// Runs `body(begin, end)` over [0, count) in ranges of about `grain`, on all cores.
+/// The first exception of a body reaches the caller. Each index must write its own slot only,
+/// so that one core and eight give the same result.
+void parallelRanges(size_t count, size_t grain, const std::function<void(size_t begin, size_t end)>& body);
+
+/// Runs `body(i)` for every i in [0, count), on all cores. For cheap bodies choose a larger `grain`.
+template <class Body>
+void parallelFor(size_t count, Body&& body, size_t grain = 1) {
+    parallelRanges(count, grain, [&](size_t begin, size_t end) {
+        for (size_t i = begin; i < end; ++i) body(i);
+    });
+}
+
+/// How many threads the loops use.
+size_t parallelThreads();

@@ -1,0 +1,103 @@
+#include "core/base/Job.h"
+#include "core/base/NumberText.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/base/Pixels.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <numeric>
+
+namespace fs = std::filesystem;
+
+TEST(OutputFile, AppearsWholeOrNotAtAll) {
+    TemporaryFolder folder;
+    fs::path path = folder.path() / "a.txt";
+    ASSERT_TRUE(writeFile(path, "old"));
+    {
+        OutputFile file(path);
+        EXPECT_TRUE(file.write("new and longer"));
+        EXPECT_EQ(readFile(path).value(), "old");
+    }
+    EXPECT_EQ(readFile(path).value(), "old");
+    OutputFile file(path);
+    std::string large(3'000'000, 'x');
+    file.write("head");
+    file.write(large);
+    file.write("tail");
+    file.writeAt(0, "HE");
+    ASSERT_TRUE(file.commit());
+    EXPECT_EQ(readFile(path).value(), "HEad" + large + "tail");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST(OutputFile, TellsOfAFullDisk) {
+    auto result = writeFile("/proc/no/such", "x");
+    ASSERT_FALSE(result);
+    EXPECT_NE(result.reason().find("/proc/no/such"), std::string::npos);
+}
+
+TEST(Parallel, CoversEachIndexOnceAndCarriesExceptions) {
+    std::vector<int> seen(100'000);
+    parallelFor(seen.size(), [&](size_t i) { ++seen[i]; }, 100);
+    EXPECT_EQ(std::accumulate(seen.begin(), seen.end(), 0), 100'000);
+    EXPECT_THROW(parallelFor(1000, [](size_t i) { if (i == 700) throw std::runtime_error("x"); }), std::runtime_error);
+}
+
+TEST(Job, PartsShareProgressCancelAndReason) {
+    std::vector<float> heard;
+    Job job([&](float fraction) { heard.push_back(fraction); });
+    Job half = job.part(0.5f, 1);
+    EXPECT_TRUE(half.report(0.5f));
+    EXPECT_TRUE(half.report(0.25f));  // never goes back
+    EXPECT_EQ(heard, std::vector<float>{0.75f});
+    job.cancel();
+    EXPECT_FALSE(half.report(1));
+    EXPECT_EQ(half.reason(), "Cancelled");
+}
+
+TEST(NumberText, FixedIsPrintfs) {
+    for (double value : {0.0, -0.0004, 1.0005, 123456.789, -2.5, 1e20}) {
+        char expected[100];
+        std::snprintf(expected, sizeof expected, "%.3f", value);
+        std::string text;
+        appendFixed(text, value, 3);
+        EXPECT_EQ(text, expected);
+    }
+    double value = 7;
+    EXPECT_FALSE(parseNumber("12x", value));
+    EXPECT_EQ(value, 7);
+}
+
+TEST(Pixels, FilesGoRound) {
+    TemporaryFolder folder;
+    Pixels16 depth(5, 3);
+    Pixels8 colour(64, 48, 3);
+    for (size_t i = 0; i < depth.data.size(); ++i) depth.data[i] = uint16_t(i * 4321);
+    for (int y = 0; y < 48; ++y)
+        for (int x = 0; x < 64; ++x) colour.at(x, y, 0) = uint8_t(x * 3), colour.at(x, y, 1) = uint8_t(y * 4), colour.at(x, y, 2) = 99;
+    ASSERT_TRUE(writePng(folder.path() / "d.png", depth));
+    ASSERT_TRUE(writePng(folder.path() / "c.png", colour));
+    ASSERT_TRUE(writeJpeg(folder.path() / "c.jpg", colour, 95));
+    EXPECT_EQ(readImage16(folder.path() / "d.png").value(), depth);
+    EXPECT_EQ(readImage(folder.path() / "c.png").value(), colour);
+    EXPECT_EQ(readImageSize(folder.path() / "c.jpg").value(), (ImageSize{64, 48}));
+    Pixels8 jpeg = readImage(folder.path() / "c.jpg").value();
+    for (size_t i = 0; i < jpeg.data.size(); ++i) ASSERT_NEAR(jpeg.data[i], colour.data[i], 8);
+    Pixels8 half = readImage(folder.path() / "c.jpg", 3, 2).value();
+    EXPECT_EQ(half.width, 32);
+    EXPECT_NEAR(half.at(10, 10, 0), resized(colour, 32, 24).at(10, 10, 0), 4);
+}
+
+TEST(Pixels, DamagedFilesAreRefused) {
+    TemporaryFolder folder;
+    Pixels8 colour(64, 48, 3, 77);
+    for (std::string bytes : {encodeJpeg(colour), encodePng(colour), encodePng(Pixels16(64, 48))})
+        for (size_t length = 0; length + 20 < bytes.size(); length += 13) {
+            ASSERT_TRUE(writeFile(folder.path() / "cut", bytes.substr(0, length)));
+            EXPECT_FALSE(readImage(folder.path() / "cut")) << length;
+            EXPECT_FALSE(readImage16(folder.path() / "cut")) << length;
+        }
+}

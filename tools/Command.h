@@ -1,0 +1,63 @@
+#pragma once
+
+#include "core/base/Job.h"
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+/// One `--name VALUE` (or a plain `--name` when `value` is empty) that a command understands.
+struct Option {
+    std::string name;   ///< without dashes
+    std::string value;  ///< what the help calls its value, for instance "MM"; empty for a switch
+    std::string help;
+};
+
+/// A wrong argument: the program prints the sentence and ends with status 2.
+struct UsageError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+/// Work that failed: the program prints the sentence and ends with status 1.
+struct CommandError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+/// What the user typed behind a command's name, checked against its table entry.
+class Arguments {
+public:
+    std::vector<std::string> words;              ///< the positional ones
+    std::map<std::string, std::string> options;  ///< by name without dashes
+
+    bool has(const std::string& option) const { return options.count(option) != 0; }
+    std::string text(const std::string& option, const std::string& otherwise = {}) const;
+    /// The option's number. Throws UsageError when it is none or lies outside [least, most].
+    double number(const std::string& option, double otherwise, double least, double most) const;
+    int integer(const std::string& option, int otherwise, int least, int most) const;
+};
+
+struct Command {
+    std::string name;
+    std::string words;              ///< the positional arguments, for instance "SCAN TITLE"; optional ones in [brackets]
+    std::string help;               ///< one line
+    std::vector<Option> options;
+    void (*run)(const Arguments&);  ///< throws UsageError or CommandError
+};
+
+/// All commands, in the order of the help. Each is defined in a file of its own in tools/commands/.
+const std::vector<Command>& commands();
+
+/// Options that every command understands: --documents, --set, --phone, --json, --verbose.
+const std::vector<Option>& commonOptions();
+
+/// Whether --json was given: print one JSON document for programs instead of text for people.
+bool wantsJson();
+
+/// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels.
+Job terminalJob(const std::string& title);
+
+/// Parses the command line and runs it. Returns the exit status.
+int runCommandLine(int count, char** arguments);

@@ -1,0 +1,163 @@
+#include "tools/Command.h"
+
+#include "core/base/Log.h"
+#include "core/base/NumberText.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <sstream>
+#include <unistd.h>
+
+namespace {
+bool json = false;
+volatile std::sig_atomic_t interrupted = 0;
+
+std::vector<std::string> split(const std::string& text) {
+    std::istringstream stream(text);
+    return {std::istream_iterator<std::string>(stream), {}};
+}
+
+void printOption(const Option& option) {
+    std::string name = "--" + option.name + (option.value.empty() ? "" : " " + option.value);
+    std::printf("    %-28s %s\n", name.c_str(), option.help.c_str());
+}
+
+void printCommand(const Command& command, bool withOptions) {
+    std::printf("  %-30s %s\n", (command.name + " " + command.words).c_str(), command.help.c_str());
+    if (withOptions) for (const Option& option : command.options) printOption(option);
+}
+
+void printHelp() {
+    std::puts("orvalis: scans things in 3D and turns scans into models\n\norvalis COMMAND …");
+    for (const Command& command : commands()) printCommand(command, true);
+    std::puts("\nWith every command:");
+    for (const Option& option : commonOptions()) printOption(option);
+    std::puts("\nSCAN is a name in the documents folder or a path.");
+}
+
+const Command& find(const std::string& name) {
+    for (const Command& command : commands()) if (command.name == name) return command;
+    throw UsageError("There is no command \"" + name + "\"; --help lists them");
+}
+
+Arguments parse(const Command* command, const std::vector<std::string>& given) {
+    std::vector<Option> known = commonOptions();
+    if (command) known.insert(known.end(), command->options.begin(), command->options.end());
+    Arguments arguments;
+    for (size_t i = 0; i < given.size(); ++i) {
+        if (!given[i].starts_with("--")) {
+            arguments.words.push_back(given[i]);
+            continue;
+        }
+        std::string name = given[i].substr(2), value;
+        size_t equals = name.find('=');
+        bool inside = equals != std::string::npos;
+        if (inside) value = name.substr(equals + 1), name.resize(equals);
+        auto option = std::find_if(known.begin(), known.end(), [&](const Option& o) { return o.name == name; });
+        if (option == known.end())
+            throw UsageError("\"--" + name + "\" is no option" + (command ? " of " + command->name : ""));
+        if (option->value.empty() && inside) throw UsageError("\"--" + name + "\" takes no value");
+        if (!option->value.empty() && !inside) {
+            if (++i == given.size()) throw UsageError("\"--" + name + "\" needs a value: " + option->value);
+            value = given[i];
+        }
+        // Options that may be repeated are kept one per line.
+        auto [place, fresh] = arguments.options.emplace(name, value);
+        if (!fresh) place->second += "\n" + value;
+    }
+    if (!command) return arguments;
+    std::vector<std::string> expected = split(command->words);
+    size_t needed = size_t(std::count_if(expected.begin(), expected.end(), [](auto& word) { return word[0] != '['; }));
+    bool anyNumber = command->words.ends_with("…]") || command->words.ends_with("…");
+    if (arguments.words.size() < needed) throw UsageError(command->name + " needs " + command->words);
+    if (arguments.words.size() > expected.size() && !anyNumber)
+        throw UsageError(command->name + " takes " + (expected.empty() ? "no arguments" : "only " + command->words));
+    return arguments;
+}
+}
+
+std::string Arguments::text(const std::string& option, const std::string& otherwise) const {
+    auto found = options.find(option);
+    return found == options.end() ? otherwise : found->second;
+}
+
+double Arguments::number(const std::string& option, double otherwise, double least, double most) const {
+    if (!has(option)) return otherwise;
+    double value = 0;
+    if (!parseNumber(text(option), value) || !(value >= least && value <= most)) {
+        std::string message = "\"--" + option + "\" must be a number from ";
+        appendNumber(message, least);
+        message += " to ";
+        appendNumber(message, most);
+        throw UsageError(message);
+    }
+    return value;
+}
+
+int Arguments::integer(const std::string& option, int otherwise, int least, int most) const {
+    double value = number(option, otherwise, least, most);
+    if (value != int(value)) throw UsageError("\"--" + option + "\" must be a whole number");
+    return int(value);
+}
+
+bool wantsJson() { return json; }
+
+Job terminalJob(const std::string& title) {
+    std::signal(SIGINT, [](int) {
+        if (interrupted) _exit(130);  // the second Ctrl-C doesn't wait
+        interrupted = 1;
+    });
+    bool shows = isatty(STDERR_FILENO) && !json;
+    auto job = std::make_shared<Job>();
+    Job handle([title, shows, job, percent = -1](float fraction) mutable {
+        if (interrupted) job->cancel();
+        if (!shows || int(fraction * 100) == percent) return;
+        percent = int(fraction * 100);
+        std::fprintf(stderr, "\r%s %3d %%%s", title.c_str(), percent, percent == 100 ? "\n" : "");
+    });
+    *job = handle;
+    return handle;
+}
+
+int runCommandLine(int count, char** arguments) {
+    std::vector<std::string> given(arguments + 1, arguments + count);
+    auto fail = [](const std::string& sentence, int status) {
+        std::fflush(stdout);
+        std::fprintf(stderr, "%s\n", sentence.c_str());
+        return status;
+    };
+    try {
+        if (std::find(given.begin(), given.end(), "--help") != given.end()) {
+            auto named = std::find_if(given.begin(), given.end(), [](auto& word) { return !word.starts_with("-"); });
+            if (named == given.end()) printHelp(); else printCommand(find(*named), true);
+            return 0;
+        }
+        // The command is the first word; options that stand before it belong to all commands.
+        size_t first = 0;
+        while (first < given.size() && given[first].starts_with("--")) {
+            const auto& common = commonOptions();
+            auto option = std::find_if(common.begin(), common.end(), [&](auto& o) { return "--" + o.name == given[first]; });
+            first += option != common.end() && !option->value.empty() ? 2 : 1;
+        }
+        const Command* command = nullptr;
+        if (first < given.size()) {
+            command = &find(given[first]);
+            given.erase(given.begin() + long(first));
+        }
+        Arguments parsed = parse(command, given);
+        json = parsed.has("json");
+        if (!parsed.has("verbose")) setLogSink([](std::string_view) {});
+        else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
+        if (!command) {
+            printHelp();
+            return 0;
+        }
+        command->run(parsed);
+        return std::fflush(stdout) == 0 ? 0 : fail("Can't write to the standard output", 1);
+    } catch (const UsageError& error) {
+        return fail(error.what(), 2);
+    } catch (const std::exception& error) {
+        return fail(error.what(), 1);
+    }
+}

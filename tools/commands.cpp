@@ -1,0 +1,17 @@
+#include "tools/Command.h"
+
+const std::vector<Command>& commands() {
+    static const std::vector<Command> all{};
+    return all;
+}
+
+const std::vector<Option>& commonOptions() {
+    static const std::vector<Option> options{
+        {"documents", "DIR", "the folder that holds the scans"},
+        {"set", "KEY=VALUE", "overrides a setting for this run"},
+        {"phone", "", "keeps to the budgets of a phone instead of a tablet"},
+        {"json", "", "prints for programs"},
+        {"verbose", "", "shows the diagnostics"},
+    };
+    return options;
+}

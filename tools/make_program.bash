@@ -1,0 +1,44 @@
+# Sourced by run and test: installs missing packages, configures and builds. Changes no folder,
+# since the caller's arguments may be relative paths.
+root=$(dirname "$(realpath "${BASH_SOURCE[0]}")")/..
+root=$(realpath "$root")
+build=${ORVALIS_BUILD:-$root/build}
+
+install_missing() {
+    # The state changes with every installation, so the usual check costs 2 ms.
+    local state missing sudo=
+    state=$(stat -c '%i %Y %s' "$root/packages.txt" /var/lib/dpkg/status)
+    [ -f "$build/state" ] && [ "$state" = "$(<"$build/state")" ] && return
+    local wanted
+    wanted=$(sed 's/#.*//' "$root/packages.txt" | tr -s ' \n' '\n')
+    missing=$(comm -23 <(sort -u <<<"$wanted" | sed '/^$/d') \
+        <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^ii  //p' | sort -u))
+    if [ -n "$missing" ]; then
+        [ "$(id -u)" = 0 ] || sudo=sudo
+        echo "Installing" $missing >&2
+        quietly $sudo apt-get update
+        quietly $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends $missing
+    fi
+    stat -c '%i %Y %s' "$root/packages.txt" /var/lib/dpkg/status > "$build/state"
+}
+
+# Shows a command's output only when it fails.
+quietly() {
+    local said
+    said=$("$@" 2>&1 9>&-) || { echo "$said" >&2; echo "Failed: $*" >&2; exit 1; }
+}
+
+make_program() {
+    mkdir -p "$build"
+    exec 9> "$build/lock"
+    flock 9    # of two runs at once, one waits
+    install_missing
+    if [ ! -f "$build/build.ninja" ]; then
+        echo "Building; the first time takes some minutes" >&2
+        quietly cmake -G Ninja -S "$root" -B "$build"
+    fi
+    quietly ninja -C "$build" --quiet "$@"
+    exec 9>&-
+    export OMP_WAIT_POLICY=passive OMP_NUM_THREADS=${OMP_NUM_THREADS:-$(nproc)}
+    export GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.mmap_threshold=1073741824:glibc.malloc.trim_threshold=4294967296
+}
