@@ -1,0 +1,30 @@
+#include "tools/Command.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+struct Outcome {
+    int status;
+    std::string error;
+};
+
+Outcome run(std::vector<std::string> words) {
+    words.insert(words.begin(), "orvalis");
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    testing::internal::CaptureStderr();
+    testing::internal::CaptureStdout();
+    int status = runCommandLine(int(arguments.size()), arguments.data());
+    testing::internal::GetCapturedStdout();
+    return {status, testing::internal::GetCapturedStderr()};
+}
+}
+
+TEST(CommandLine, WrongArgumentsGiveOneSentenceAndStatus2) {
+    for (std::vector<std::string> words : {std::vector<std::string>{"nonsense"}, {"--nonsense"}, {"--documents"}, {"--json=1"}}) {
+        Outcome outcome = run(words);
+        EXPECT_EQ(outcome.status, 2) << words[0];
+        EXPECT_EQ(std::count(outcome.error.begin(), outcome.error.end(), '\n'), 1) << outcome.error;
+    }
+    EXPECT_EQ(run({"--help"}).status, 0);
+}
