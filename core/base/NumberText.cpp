@@ -1,6 +1,8 @@
 #include "core/base/NumberText.h"
 
 #include <charconv>
+#include <cmath>
+#include <cstdint>
 
 namespace {
 template <class... Format>
@@ -8,6 +10,27 @@ void append(std::string& text, Format... format) {
     char digits[400];  // the largest double has 309 digits before the point
     auto [end, error] = std::to_chars(digits, digits + sizeof digits, format...);
     if (error == std::errc()) text.append(digits, end);
+}
+
+/// Values that a float holds, most of what we write, ten times faster than the general way:
+/// their 24 bits times a power of ten are exact in a double, and so is the rounding.
+bool appendFloat(std::string& text, double value, int decimals, bool trim) {
+    constexpr uint32_t powers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000, 1000000000};
+    if (decimals < 0 || decimals > 9 || !(std::fabs(value) < 1e9) || double(float(value)) != value) return false;
+    uint64_t digits = uint64_t(std::nearbyint(std::fabs(value) * powers[decimals]));
+    if (trim)
+        for (; decimals && digits % 10 == 0; --decimals) digits /= 10;
+
+    char buffer[24];
+    char* end = buffer + sizeof buffer;
+    char* begin = end;
+    for (int i = 0; i < decimals; ++i, digits /= 10) *--begin = char('0' + digits % 10);
+    if (decimals) *--begin = '.';
+    do *--begin = char('0' + digits % 10);
+    while (digits /= 10);
+    if (std::signbit(value)) *--begin = '-';
+    text.append(begin, end);
+    return true;
 }
 
 template <class T>
@@ -21,7 +44,16 @@ bool parse(std::string_view text, T& value) {
 }
 
 void appendFixed(std::string& text, double value, int decimals) {
-    append(text, value, std::chars_format::fixed, decimals);
+    if (!appendFloat(text, value, decimals, false)) append(text, value, std::chars_format::fixed, decimals);
+}
+
+void appendGeneral(std::string& text, double value) {
+    double size = std::fabs(value);
+    int decimals = 5;
+    if (size >= 10) for (double limit = 10; size >= limit; limit *= 10) --decimals;
+    else for (double limit = 1; size < limit && decimals < 9; limit /= 10) ++decimals;
+    bool plain = size == 0 || (size >= 0.0001 && size < 999999);  // beyond, "%g" switches to exponents
+    if (!plain || !appendFloat(text, value, decimals, true)) append(text, value, std::chars_format::general, 6);
 }
 void appendNumber(std::string& text, double value) { append(text, value); }
 void appendNumber(std::string& text, float value) { append(text, value); }

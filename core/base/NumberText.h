@@ -6,6 +6,9 @@
 /// Appends `value` as printf's "%.<decimals>f" would in the C locale. Not finite: "nan", "inf", "-inf".
 void appendFixed(std::string& text, double value, int decimals);
 
+/// Appends `value` as printf's "%g" would in the C locale: six significant digits.
+void appendGeneral(std::string& text, double value);
+
 /// Appends the shortest text that reads back as the same value.
 void appendNumber(std::string& text, double value);
 void appendNumber(std::string& text, float value);

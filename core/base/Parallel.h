@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <vector>
 
 /// Runs `body(begin, end)` over [0, count) in ranges of about `grain`, on all cores.
 /// The first exception of a body reaches the caller. Each index must write its own slot only,
@@ -14,6 +15,21 @@ void parallelFor(size_t count, Body&& body, size_t grain = 1) {
     parallelRanges(count, grain, [&](size_t begin, size_t end) {
         for (size_t i = begin; i < end; ++i) body(i);
     });
+}
+
+/// Resizes an array of plain numbers. Much of the time of a large one goes into the first touch of
+/// its memory, which this does on all cores.
+template <class T>
+void parallelResize(std::vector<T>& array, size_t size) {
+    if (size > array.capacity()) {
+        array.reserve(size);
+        constexpr size_t page = 4096;
+        char* memory = reinterpret_cast<char*>(array.data() + array.size());
+        parallelFor((size - array.size()) * sizeof(T) / page, [&](size_t i) {
+            *const_cast<volatile char*>(memory + i * page) = 0;
+        }, 512);
+    }
+    array.resize(size);
 }
 
 /// How many threads the loops use.

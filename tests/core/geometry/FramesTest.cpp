@@ -1,0 +1,217 @@
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/PoseFiles.h"
+
+#include <Eigen/Geometry>
+#include <Eigen/LU>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+std::vector<float> rows(const Eigen::Matrix4f& m) {
+    std::vector<float> list;
+    for (int i = 0; i < 16; ++i) list.push_back(m(i / 4, i % 4));
+    return list;
+}
+
+Eigen::Matrix4f pose(float x, float y, float z, float turn = 0) {
+    return (Eigen::Translation3f(x, y, z) * Eigen::AngleAxisf(turn, Eigen::Vector3f(1, 2, 3).normalized())).matrix();
+}
+
+Eigen::Matrix4f perspective() {
+    Eigen::Matrix4f p = Eigen::Matrix4f::Zero();
+    p(0, 0) = 2 * 500 / 640.f, p(1, 1) = 2 * 500 / 480.f, p(2, 2) = -1, p(2, 3) = -0.002f, p(3, 2) = -1;
+    return p;
+}
+
+/// A scan folder of a few frames without content.
+struct Frames : testing::Test {
+    TemporaryFolder folder;
+    std::vector<std::string> logged;
+    LogSink sink = setLogSink([this](std::string_view line) { logged.emplace_back(line); });
+    ~Frames() override { setLogSink(sink); }
+
+    std::string path(const std::string& name) const { return folder.path() / name; }
+    void record(int number, const Eigen::Matrix4f& pose, const json& more = json::object()) const {
+        char name[32];
+        std::snprintf(name, sizeof name, "frame_%05d.json", number);
+        json record{{"frame_index", number}, {"cameraPoseARFrame", rows(pose)}, {"projectionMatrix", rows(perspective())},
+                    {"intrinsics", {500, 0, 320, 0, 500, 240, 0, 0, 5}}};
+        record.update(more);
+        ASSERT_TRUE(writeFile(path(name), record.dump()));
+    }
+    void image(const std::string& name, int width = 64, int height = 48) const {
+        ASSERT_TRUE(writeJpeg(path(name), Pixels8(width, height, 3)));
+    }
+    /// Bundle poses: `count` cameras of `arFromCamera`, seen from a world that is moved, turned and half as large.
+    void bundle(const std::vector<Eigen::Matrix4f>& worldFromCamera, const std::vector<bool>& placed) const {
+        std::string text = "# Bundle file v0.3\n" + std::to_string(worldFromCamera.size()) + " 0\n";
+        Eigen::Matrix4f bundleFromWorld = pose(3, -1, 2, 0.8f);
+        bundleFromWorld.topLeftCorner<3, 3>() *= 0.5f;
+        for (size_t i = 0; i < worldFromCamera.size(); ++i) {
+            Eigen::Matrix4f m = bundleFromWorld * worldFromCamera[i];
+            m.topLeftCorner<3, 3>() *= 2;
+            m = placed[i] ? Eigen::Matrix4f(m.inverse()) : Eigen::Matrix4f::Zero();
+            text += "500 0 0\n";
+            for (int k = 0; k < 9; ++k) text += std::to_string(m(k / 3, k % 3)) + " ";
+            for (int k = 0; k < 3; ++k) text += std::to_string(m(k, 3)) + " ";
+        }
+        fs::create_directory(path("zol"));
+        ASSERT_TRUE(writeFile(path("zol/synth_0.out"), text + "\n"));
+    }
+};
+}
+
+TEST_F(Frames, CameraLooksAlongItsAxis) {
+    record(0, pose(0, 0, 0));
+    Camera2 camera;
+    ReadFrameJson(camera, path("frame_00000.json"));
+    camera.setImageSize(640, 480);
+    EXPECT_EQ(camera.intrinsics(2, 2), 1);
+    EXPECT_TRUE(camera.unproject({320, 240}, 2).isApprox(Eigen::Vector3f(0, 0, -2)));
+    EXPECT_TRUE(camera.unproject({420, 240}, 2).isApprox(Eigen::Vector3f(0.4f, 0, -2)));
+    EXPECT_TRUE(camera.unproject({320, 340}, 2).isApprox(Eigen::Vector3f(0, -0.4f, -2)));
+
+    record(1, pose(1, 2, 3, 0.7f));
+    ReadFrameJson(camera, path("frame_00001.json"));
+    for (Eigen::Vector2f pixel : {Eigen::Vector2f(10, 20), Eigen::Vector2f(600, 333)})
+        EXPECT_TRUE(camera.project(camera.unproject(pixel, 1.7f)).isApprox(pixel, 1e-4f));
+    EXPECT_EQ(camera.poseVector(), rows(camera.imagePose));
+}
+
+TEST_F(Frames, LoadsInOrderWithWhatExists) {
+    for (int number : {2, 0, 1}) record(number, pose(float(number), 0, 0));
+    image("thumb_00000.jpg", 8, 8);
+    ASSERT_TRUE(writeFile(path("frame_00000.jpg"), "not an image"));
+    image("frame_00001.jpg");
+    ASSERT_TRUE(writeFile(path("depth_00001.png"), ""));
+    ASSERT_TRUE(writeFile(path("conf_00002.png"), ""));
+
+    auto frames = LoadAll(folder.path());
+    ASSERT_EQ(frames.size(), 3u);
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(frames[i].camera.position.x(), float(i));
+        EXPECT_EQ(frames[i].camera.imageWidth, 64u);
+    }
+    EXPECT_EQ(frames[1].depthPath, path("depth_00001.png"));
+    EXPECT_EQ(frames[1].confidencePath, "");
+    EXPECT_EQ(frames[2].imagePath, "");
+    EXPECT_EQ(frames[2].confidencePath, path("conf_00002.png"));
+    EXPECT_EQ(LoadAll(folder.path(), "", "", true).size(), 2u);
+    EXPECT_EQ(LoadFramesAndImages(folder.path()).cameras.size(), 2u);
+}
+
+TEST_F(Frames, TellsWhyNothingLoads) {
+    auto reason = [](auto&& load) -> std::string {
+        try { load(); } catch (const std::exception& error) { return error.what(); }
+        return "";
+    };
+    EXPECT_EQ(reason([&] { LoadAll(folder.path()); }), " [LoadAll] Could not load an image for frames");
+    EXPECT_EQ(reason([&] { LoadFramesAndImages(folder.path()); }), "Could not load an image for frames");
+    image("frame_00000.jpg");
+    record(0, pose(0, 0, 0), {{"cameraPoseARFrame", {1, 2, 3}}});
+    EXPECT_NE(reason([&] { LoadAll(folder.path()); }).find("too few numbers"), std::string::npos);
+    record(0, pose(0, 0, 0));
+    fs::create_directory(path("zol"));
+    for (auto [text, message] : {std::pair{"# Bundle\n1 2", "Unexpected EOF in bundle file"},
+                                 {"# Bundle\n10001 0\n", "Spurious amount of cameras or features"},
+                                 {"# Bundle\n-1 0\n", "Spurious amount of cameras or features"},
+                                 {"# Bundle\n1 0\n1 2 3 4 5", "Unexpected EOF in bundle file"}}) {
+        ASSERT_TRUE(writeFile(path("zol/synth_0.out"), text));
+        EXPECT_EQ(reason([&] { LoadAll(folder.path(), "", "", false, true); }), message);
+        EXPECT_EQ(LoadAll(folder.path()).size(), 1u);  // not opened unless asked for
+    }
+}
+
+TEST_F(Frames, GpsNeedsAllThreeNumbers) {
+    Camera2 camera;
+    record(0, pose(0, 0, 0), {{"hasGPS", false}, {"longitude", 1}, {"latitude", 2}, {"altitude", 3}});
+    ReadFrameJson(camera, path("frame_00000.json"));
+    EXPECT_TRUE(camera.hasGPS);
+    record(0, pose(0, 0, 0), {{"hasGPS", true}, {"longitude", 4}, {"latitude", 5}});
+    ReadFrameJson(camera, path("frame_00000.json"));
+    EXPECT_FALSE(camera.hasGPS);
+    EXPECT_EQ(camera.latitude, 5);
+}
+
+TEST_F(Frames, ResizedCopiesScaleTheIntrinsics) {
+    record(0, pose(0, 0, 0));
+    image("frame_00000.jpg", 64, 48);
+    fs::create_directory(path("small"));
+    EXPECT_THROW(LoadAllResized(folder.path(), path("small")), std::runtime_error);
+    image("small/frame_00000.jpg", 32, 24);
+    auto frames = LoadAllResized(folder.path(), path("small"));
+    EXPECT_EQ(frames[0].camera.intrinsicsVector(), (std::vector<float>{250, 0, 160, 0, 250, 120, 0, 0, 1}));
+    record(1, pose(0, 0, 0));
+    EXPECT_THROW(LoadAllResized(folder.path(), path("small")), std::runtime_error);
+}
+
+TEST_F(Frames, BundlePosesReplaceOnlyWhatTheyPlaced) {
+    std::vector<Eigen::Matrix4f> truth;
+    for (int i = 0; i < 5; ++i) {
+        truth.push_back(pose(float(i), float(i * i) / 4, float(i % 2), float(i) / 5));
+        record(i, flipCameraAxes(truth.back()) * pose(0, 0, 0, 0.1f));  // recorded with a wrong turn
+    }
+    image("frame_00000.jpg");
+    bundle(truth, {true, true, false, true, true});
+    auto recorded = LoadAll(folder.path()), frames = LoadAll(folder.path(), "", "", false, true);
+    for (size_t i = 0; i < 5; ++i) {
+        EXPECT_TRUE(frames[i].camera.imagePose.isApprox(i == 2 ? recorded[i].camera.imagePose : truth[i], 1e-3f)) << i;
+        EXPECT_EQ(frames[i].camera.poseVector(), recorded[i].camera.poseVector());
+    }
+
+    bundle(truth, {true, false, false, true, false});  // two don't fix the rotation
+    EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[0].camera.imagePose, recorded[0].camera.imagePose);
+    for (int i = 0; i < 5; ++i) truth[size_t(i)] = pose(float(i), 0, 0), record(i, flipCameraAxes(truth[size_t(i)]) * pose(0, 0, 0, 0.1f));
+    bundle(truth, {true, true, true, true, true});  // nor does a straight line
+    EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[0].camera.imagePose, LoadAll(folder.path())[0].camera.imagePose);
+}
+
+TEST_F(Frames, SavedPosesAppearTogetherOrNotAtAll) {
+    for (int i = 0; i < 3; ++i) record(i, pose(float(i), 1, 2, 0.5f), {{"gpsTime", 12345678901}});
+    image("frame_00000.jpg");
+    auto frames = LoadAll(folder.path());
+    frames[1].camera.imagePose = pose(7, 8, 9);
+    ASSERT_TRUE(SaveFramesWithPoses(frames, path("optimized_poses")));
+    auto saved = LoadAll(path("optimized_poses"), "", folder.path());
+    EXPECT_EQ(saved[0].camera.arkitPose, frames[0].camera.arkitPose);
+    EXPECT_EQ(saved[1].camera.imagePose, frames[1].camera.imagePose);
+    EXPECT_EQ(json::parse(*readFile(saved[2].jsonPath))["gpsTime"], 12345678901);
+
+    std::string before = *readFile(frames[0].jsonPath);
+    frames[0].camera.imagePose = pose(1, 1, 1);
+    frames[2].camera.imagePose(0, 0) = NAN;
+    EXPECT_FALSE(SaveFramesWithPoses(frames, folder.path()));
+    frames[2].camera.imagePose(0, 0) = 1;
+    ASSERT_TRUE(writeFile(frames[2].jsonPath, "{"));
+    EXPECT_FALSE(SaveFramesWithPoses(frames, folder.path()));
+    EXPECT_EQ(*readFile(frames[0].jsonPath), before);
+    EXPECT_FALSE(SaveFramesWithPoses(frames, path("new")));
+    EXPECT_FALSE(fs::exists(path("new")));
+}
+
+TEST(AffineTransform, FindsWhatMovedThePoints) {
+    Eigen::Matrix3Xd source = Eigen::Matrix3Xd::Random(3, 6);
+    Eigen::Matrix4d moved = pose(1, 2, 3, 2).cast<double>();
+    moved.topLeftCorner<3, 3>() *= 2.5;
+    Eigen::Matrix3Xd target = (moved * source.colwise().homogeneous()).topRows<3>();
+    EXPECT_TRUE(Find3DAffineTransform(source, target, true).isApprox(moved, 1e-5));
+
+    target.row(0) *= -1;  // a mirror image gives a rotation all the same
+    Eigen::Matrix3d turn = Find3DAffineTransform(source, target, false).topLeftCorner(3, 3);
+    EXPECT_NEAR(turn.determinant(), 1, 1e-9);
+    Eigen::Matrix3Xd same = Eigen::Matrix3Xd::Ones(3, 6);
+    EXPECT_EQ(Find3DAffineTransform(same, target, true), Eigen::Matrix4d::Identity());
+    EXPECT_ANY_THROW(Find3DAffineTransform(source, target.leftCols(5), true));
+}
+
+TEST(DepthOffset, FadesBetweenNearAndFar) {
+    for (auto [depth, offset] : {std::pair{0.3f, -0.035f}, {0.6f, -0.035f}, {1.3f, -0.0175f}, {2.0f, 0.0f}, {9.0f, 0.0f}})
+        EXPECT_NEAR(DepthOffsetCorrection(depth, -0.035f), offset, 1e-7);
+}

@@ -1,0 +1,130 @@
+#include "core/geometry/ObjText.h"
+
+#include "core/base/Log.h"
+#include "core/base/NumberText.h"
+#include "core/base/OutputFile.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <random>
+
+using std::vector;
+
+namespace {
+const std::string corners = "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0.5 2 0\n";
+
+vector<uint32_t> faces(const std::string& text, ObjKeep keep = {.texcoords = true}) {
+    auto content = parseObj(text, keep);
+    return content ? content->mesh.indices : vector<uint32_t>{99};
+}
+}
+
+TEST(ObjText, ReadsEveryFormOfAFace) {
+    EXPECT_EQ(faces(corners + "f 1/1/1 2/2/2 3/3/3"), (vector<uint32_t>{0, 1, 2}));
+    EXPECT_EQ(faces(corners + "f 1//4 2//5 3//6  # a comment\n"), (vector<uint32_t>{0, 1, 2}));
+    EXPECT_EQ(faces(corners + "f 1/0 2/0 3/0\r\n"), (vector<uint32_t>{0, 1, 2}));
+    EXPECT_EQ(faces(corners + "  f -3 -2 -1\nv 9 9 9\nf -1 1 6"), (vector<uint32_t>{2, 3, 4, 5, 0, 5}));
+    EXPECT_EQ(faces(corners + "f 1 2 3 4\nf 3 4 5\n"), (vector<uint32_t>{0, 1, 2, 0, 2, 3, 2, 3, 4}));
+    EXPECT_EQ(faces("f 1 2 3\n" + corners), (vector<uint32_t>{0, 1, 2}));
+}
+
+TEST(ObjText, RefusesFacesThatMakeNoSense) {
+    for (const char* face : {"f 1/2 2/3 3/4", "f 1 2 6", "f 0 1 2", "f -6 1 2", "f 1 2", "f ", "f 1.5 2 3", "f 1 2 x",
+                             "f 99999999999999999999999 1 2", "f 4294967297 2 3"}) {
+        auto content = parseObj(corners + "f 1 2 3\n" + face, {.texcoords = true});
+        ASSERT_FALSE(content) << face;
+        EXPECT_NE(content.reason().find("(line 7)"), std::string::npos) << content.reason();
+    }
+    EXPECT_EQ(faces(corners + "f 1/2 2/3 3/4", {}), (vector<uint32_t>{0, 1, 2}));  // texture numbers not kept
+}
+
+TEST(ObjText, ReadsNumbers) {
+    auto content = parseObj("v 1.5e2 -2.5E-1 +3 0.1 0.2 0.3\nv 1e20 1\n\tv 2.5e -.5 1.\nvt 0.25 0.75 0\n"
+                            "v 123456789012345678901234567890 0.1234567890123456789012345 1e-999\nvp 1\n#v 1 2 3",
+                            {.texcoords = true});
+    ASSERT_TRUE(content);
+    EXPECT_EQ(content->mesh.positions,
+              (vector<float>{150, -0.25, 3, 0, 1, 0, 2.5, -0.5, 1, 1.2345679e29f, 0.123456789f, 0}));
+    EXPECT_EQ(content->mesh.texcoords, (vector<float>{0.25, 0.75}));
+}
+
+TEST(ObjText, KeepsMaterials) {
+    auto content = parseObj("mtllib  a b.mtl \r\n" + corners + "f 1 2 3\nusemtl wood\nusemtl red\nf 1 2 3 4\nusemtl wood\nf 1 2 3\n",
+                            {.materials = true});
+    ASSERT_TRUE(content);
+    EXPECT_EQ(content->materialLibrary, "a b.mtl");
+    EXPECT_EQ(content->materialNames, (vector<std::string>{"wood", "red"}));
+    EXPECT_EQ(content->faceMaterials, (vector<int32_t>{-1, 1, 1, 0}));
+    TemporaryFolder folder;
+    ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, "", ObjNumbers::SixDigits));
+    EXPECT_EQ(readFile(folder.path() / "m.obj").value(),
+              "mtllib a b.mtl\n" + corners + "f 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
+}
+
+TEST(ObjText, GoesRoundInManySlices) {
+    std::mt19937 random(7);
+    SimpleObjMesh mesh;
+    for (int i = 0; i < 300'000; ++i) mesh.positions.push_back(float(int(random() % 20'000) - 10'000) / 1000);
+    for (int i = 0; i < 600'000; ++i) mesh.indices.push_back(random() % 100'000);
+    TemporaryFolder folder;
+    std::string path = folder.path() / "mesh.obj";
+    for (ObjNumbers numbers : {ObjNumbers::Thousandths, ObjNumbers::SixDigits}) {
+        ASSERT_TRUE(writeObj(path, mesh, "# head\n", numbers));
+        EXPECT_TRUE(readObj(path)->mesh == mesh);
+        EXPECT_EQ(ReadObjInfo(path.c_str()), 100'000 + (uint64_t(200'000) << 32));
+    }
+    std::string text = *readFile(path);
+    EXPECT_EQ(parseObj(text + "f 1 2\n").reason(), "A face needs three corners (line 300002)");
+}
+
+TEST(ObjText, SurvivesEveryTruncation) {
+    std::string text = "mtllib a\nusemtl b\n" + corners + "vt 1 2\nvn 1 2 3\nf 1//4 -2/-2/5 3//6 4\n";
+    for (size_t size = 0; size <= text.size(); ++size) {
+        auto content = parseObj(text.substr(0, size), {.texcoords = true, .materials = true});
+        if (!content) continue;
+        for (uint32_t index : content->mesh.indices) EXPECT_LT(index, content->mesh.numVertices());
+    }
+}
+
+TEST(ObjText, LoadLeavesNothingBehindOnFailure) {
+    std::string logged;
+    LogSink before = setLogSink([&](std::string_view line) { logged += line; });
+    TemporaryFolder folder;
+    std::string path = folder.path() / "bad.obj";
+    ASSERT_TRUE(writeFile(path, corners + "f 1 2 9"));
+    SimpleObjMesh mesh{{1, 2, 3}, {}, {0, 0, 0}};
+    EXPECT_FALSE(simple_obj_load(path.c_str(), mesh));
+    EXPECT_EQ(mesh, SimpleObjMesh());
+    EXPECT_NE(logged.find("Bad index"), std::string::npos);
+    EXPECT_FALSE(simple_obj_load((folder.path() / "missing").c_str(), mesh));
+    EXPECT_EQ(ReadObjInfo((folder.path() / "missing").c_str()), 0u);
+    ASSERT_TRUE(writeFile(path, ""));
+    EXPECT_TRUE(simple_obj_load(path.c_str(), mesh));
+    setLogSink(before);
+}
+
+TEST(NumberText, WritesAsPrintfDoes) {
+    std::mt19937 random(3);
+    vector<double> values{0, -0.0, 0.0005, 0.5, 1.5, 2.5, 0.0625, 9.999996, 99999.95, 999999.5, 1e6, 0.0001, 9.9999e-5,
+                          0.01f, 0.1f, -0.0001f, 1e-30, 1e9, 0.0005f, 1.0005, 1234567.0f, 8388608.5};
+    for (int i = 0; i < 20'000; ++i) {
+        uint32_t bits = random();
+        float value;
+        std::memcpy(&value, &bits, 4);
+        if (std::isfinite(value)) values.push_back(value);
+        values.push_back(float(int32_t(bits) / 1e6));
+    }
+    for (double value : values) {
+        char expected[400];
+        for (int decimals : {0, 2, 3, 6, 9}) {
+            std::string text;
+            appendFixed(text, value, decimals);
+            std::snprintf(expected, sizeof expected, "%.*f", decimals, value);
+            ASSERT_EQ(text, expected);
+        }
+        std::string text;
+        appendGeneral(text, value);
+        std::snprintf(expected, sizeof expected, "%g", value);
+        ASSERT_EQ(text, expected);
+    }
+}
