@@ -209,22 +209,34 @@ void collectMaterials(const std::vector<Slice>& slices, ObjText& content) {
 }
 
 Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjText* materials,
-                   std::string_view head, ObjNumbers numbers) {
+                   const ObjStyle& style) {
+    const bool textured = !mesh.texcoords.empty() && mesh.isTextured();
+    const bool hasMaterials = materials && !materials->faceMaterials.empty();
     OutputFile file(path);
-    file.write(head);
+    file.write(style.head);
     if (materials && !materials->materialLibrary.empty()) file.write("mtllib " + materials->materialLibrary + "\n");
     writeLines(file, mesh.numVertices(), [&](std::string& text, size_t begin, size_t end) {
         for (size_t i = begin; i < end; ++i) {
             text += 'v';
-            for (const float* p = &mesh.positions[3 * i]; p != &mesh.positions[3 * i] + 3; ++p) {
+            for (int axis = 0; axis < 3; ++axis) {
                 text += ' ';
-                if (numbers == ObjNumbers::SixDigits) appendGeneral(text, *p);
-                else appendFixed(text, *p, 3);
+                float value = mesh.positions[3 * i + size_t(axis)];
+                if (style.numbers == ObjNumbers::SixDigits) appendGeneral(text, value);
+                else appendFixed(text, value, 3);
             }
             text += '\n';
         }
     });
-    bool hasMaterials = materials && !materials->faceMaterials.empty();
+    writeLines(file, textured ? mesh.numVertices() : 0, [&](std::string& text, size_t begin, size_t end) {
+        for (size_t i = begin; i < end; ++i) {
+            text += "vt ";
+            appendFixed(text, mesh.texcoords[2 * i], 4);
+            text += ' ';
+            appendFixed(text, mesh.texcoords[2 * i + 1], 4);
+            text += '\n';
+        }
+    });
+    file.write(style.separator);
     writeLines(file, mesh.numFaces(), [&](std::string& text, size_t begin, size_t end) {
         for (size_t i = begin; i < end; ++i) {
             if (hasMaterials) {
@@ -235,7 +247,9 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
             text += 'f';
             for (int corner = 0; corner < 3; ++corner) {
                 text += ' ';
-                appendNumber(text, (long long)(mesh.indices[3 * i + size_t(corner)]) + 1);
+                long long number = mesh.indices[3 * i + size_t(corner)] + 1LL;
+                appendNumber(text, number);
+                if (textured) text += '/', appendNumber(text, number);
             }
             text += '\n';
         }
@@ -305,14 +319,12 @@ Result<ObjText> readObj(const std::filesystem::path& path, ObjKeep keep) {
     return content;
 }
 
-Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, std::string_view head,
-                      ObjNumbers numbers) {
-    return write(path, mesh, nullptr, head, numbers);
+Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjStyle& style) {
+    return write(path, mesh, nullptr, style);
 }
 
-Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, std::string_view head,
-                      ObjNumbers numbers) {
-    return write(path, content.mesh, &content, head, numbers);
+Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, const ObjStyle& style) {
+    return write(path, content.mesh, &content, style);
 }
 
 uint64_t simple_obj_count(const char* path) {

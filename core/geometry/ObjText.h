@@ -38,9 +38,17 @@ enum class ObjNumbers {
     SixDigits,    ///< "%g"
 };
 
-/// Writes positions and faces in one step, beginning with the text `head` (whole lines).
-/// With materials "mtllib" comes first and "usemtl" wherever the material changes.
-Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, std::string_view head,
-                      ObjNumbers numbers);
-Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, std::string_view head,
-                      ObjNumbers numbers);
+/// For the comment that begins our files.
+constexpr std::string_view productAddress = "https://orvalis.example";
+
+/// How `writeObj` writes, besides the faces.
+struct ObjStyle {
+    std::string head = {};  ///< the first lines
+    ObjNumbers numbers = ObjNumbers::Thousandths;
+    std::string separator = {};  ///< between vertices and faces
+};
+
+/// Writes a mesh in one step, with texture coordinates if it has one pair per vertex.
+/// With materials, "mtllib" follows the head and "usemtl" stands wherever the material changes.
+Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjStyle& style);
+Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, const ObjStyle& style);

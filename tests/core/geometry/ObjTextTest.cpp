@@ -56,7 +56,7 @@ TEST(ObjText, KeepsMaterials) {
     EXPECT_EQ(content->materialNames, (vector<std::string>{"wood", "red"}));
     EXPECT_EQ(content->faceMaterials, (vector<int32_t>{-1, 1, 1, 0}));
     TemporaryFolder folder;
-    ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, "", ObjNumbers::SixDigits));
+    ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, {"", ObjNumbers::SixDigits}));
     EXPECT_EQ(readFile(folder.path() / "m.obj").value(),
               "mtllib a b.mtl\n" + corners + "f 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
 }
@@ -69,7 +69,7 @@ TEST(ObjText, GoesRoundInManySlices) {
     TemporaryFolder folder;
     std::string path = folder.path() / "mesh.obj";
     for (ObjNumbers numbers : {ObjNumbers::Thousandths, ObjNumbers::SixDigits}) {
-        ASSERT_TRUE(writeObj(path, mesh, "# head\n", numbers));
+        ASSERT_TRUE(writeObj(path, mesh, {"# head\n", numbers}));
         EXPECT_TRUE(readObj(path)->mesh == mesh);
         EXPECT_EQ(ReadObjInfo(path.c_str()), 100'000 + (uint64_t(200'000) << 32));
     }

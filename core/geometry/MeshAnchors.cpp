@@ -1,0 +1,32 @@
+#include "core/geometry/MeshAnchors.h"
+
+#include "core/base/Log.h"
+#include "core/geometry/FloorEstimate.h"
+#include "core/geometry/ObjText.h"
+#include "core/geometry/SimpleMesh.h"
+
+SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, const std::string& path, bool centerMesh) {
+    SimpleMesh room;
+    for (const MeshAnchor& anchor : anchors) {
+        SimpleMesh part;
+        part.mesh = {anchor.vertices, {}, anchor.faces};
+        part.applyTransform(anchor.transform);
+        room.mergeWith(part);
+    }
+
+    SaveAnchorReturnInfo info;
+    if (room.numVertices()) {
+        FloorEstimate floor = EstimateFloorHeight(room.mesh.positions.data(), room.numVertices());
+        if (centerMesh) info.offset = {-floor.meanX, -floor.floorY, -floor.meanZ};
+    }
+    room.applyTranslation(info.offset);
+    auto written = writeObj(path, room.mesh, {"# " + std::string(productAddress) + " \n", ObjNumbers::Thousandths, "\n\n"});
+    if (!written) {
+        logFormat("[Error] Could not open obj file %s", written.reason().c_str());
+        return {};
+    }
+    info.numVerts = room.numVertices();
+    info.numFaces = room.numFaces();
+    info.success = 1;
+    return info;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+/// A surface cut from a voxel grid.
+struct IsoMesh {
+    std::vector<float> vertices;    ///< x, y, z per vertex
+    std::vector<float> normals;     ///< the same, or empty
+    std::vector<uint32_t> indices;  ///< three vertex numbers per triangle
+
+    size_t num_vertices() const { return vertices.size() / 3; }
+    size_t num_triangles() const { return indices.size() / 3; }
+};
+
+/// Fills `normals`, weighted by area. They point to the side from which triangles run clockwise.
+void compute_vertex_normals(IsoMesh& mesh);
+
+/// Moves every vertex to the mean of itself and its neighbours, all at once, `iterations` times.
+/// Normals follow the same way, if there are any, and lose their length.
+void laplacian_smooth(IsoMesh& mesh, int iterations);
