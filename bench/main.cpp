@@ -6,10 +6,8 @@
 #include <cstdio>
 #include <fstream>
 
-extern const Benchmark meshFiles;
-
 const std::vector<Benchmark>& benchmarks() {
-    static const std::vector<Benchmark> all{meshFiles};
+    static const std::vector<Benchmark> all{};
     return all;
 }
 

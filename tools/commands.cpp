@@ -1,11 +1,7 @@
 #include "tools/Command.h"
 
-extern const Command viewCommand;
-
 const std::vector<Command>& commands() {
-    static const std::vector<Command> all{
-        viewCommand,
-    };
+    static const std::vector<Command> all{};
     return all;
 }
 

@@ -1,3 +1,0 @@
-// Marks what gets an outline.
-out float result;
-void main() { result = 1; }
