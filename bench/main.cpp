@@ -6,8 +6,10 @@
 #include <cstdio>
 #include <fstream>
 
+extern const Benchmark meshFiles;
+
 const std::vector<Benchmark>& benchmarks() {
-    static const std::vector<Benchmark> all{};
+    static const std::vector<Benchmark> all{meshFiles};
     return all;
 }
 

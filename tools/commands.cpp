@@ -1,7 +1,11 @@
 #include "tools/Command.h"
 
+extern const Command viewCommand;
+
 const std::vector<Command>& commands() {
-    static const std::vector<Command> all{};
+    static const std::vector<Command> all{
+        viewCommand,
+    };
     return all;
 }
 

@@ -140,22 +140,36 @@ TemporaryFolder::~TemporaryFolder() {
     fs::remove_all(path_, ignored);
 }
 
-Result<MappedFile> MappedFile::open(const fs::path& path) {
+Result<InputFile> InputFile::open(const fs::path& path) {
     int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return Failure{because("Can't read", path)};
     struct stat info {};
-    if (file < 0 || fstat(file, &info) != 0) {
-        Failure failure{because("Can't read", path)};
-        if (file >= 0) ::close(file);
-        return failure;
-    }
-    if (!S_ISREG(info.st_mode)) {
-        ::close(file);
-        return Failure{"\"" + path.string() + "\" is not a file"};
-    }
-    void* data = nullptr;
-    size_t size = size_t(info.st_size);
-    if (size) data = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+    if (fstat(file, &info) == 0 && S_ISREG(info.st_mode)) return InputFile(file, uint64_t(info.st_size));
     ::close(file);
+    return Failure{"\"" + path.string() + "\" is not a file"};
+}
+
+InputFile::~InputFile() {
+    if (file_ >= 0) ::close(file_);
+}
+
+size_t InputFile::readAt(uint64_t position, char* to, size_t size) const {
+    size_t done = 0;
+    while (done < size) {
+        ssize_t count = pread(file_, to + done, size - done, off_t(position + done));
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) break;
+        done += size_t(count);
+    }
+    return done;
+}
+
+Result<MappedFile> MappedFile::open(const fs::path& path) {
+    auto file = InputFile::open(path);
+    if (!file) return file.failure();
+    void* data = nullptr;
+    size_t size = size_t(file->size());
+    if (size) data = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file->file_, 0);
     if (data == MAP_FAILED) return Failure{because("Can't read", path)};
     if (size) madvise(data, size, MADV_WILLNEED);
     return MappedFile(static_cast<const char*>(data), size);

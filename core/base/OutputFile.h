@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <utility>
 
 /// A file that appears whole or not at all: written under a hidden name in the same folder,
 /// every write and the close checked, then renamed over the final name by `commit`.
@@ -55,6 +56,25 @@ void syncToDisk(const std::filesystem::path& folder);
 
 /// Reads a whole file.
 Result<std::string> readFile(const std::filesystem::path& path);
+
+/// A file read in pieces, from any thread. For large files that are read once or twice from end to end
+/// this is several times faster than a mapping, which pays for every page that it touches.
+class InputFile {
+public:
+    static Result<InputFile> open(const std::filesystem::path& path);
+    ~InputFile();
+    InputFile(InputFile&& other) noexcept : file_(std::exchange(other.file_, -1)), size_(other.size_) {}
+    InputFile(const InputFile&) = delete;
+    uint64_t size() const { return size_; }
+    /// Returns how many bytes it read: fewer than asked for at the end of the file or after an error.
+    size_t readAt(uint64_t position, char* to, size_t size) const;
+
+private:
+    friend class MappedFile;
+    InputFile(int file, uint64_t size) : file_(file), size_(size) {}
+    int file_;
+    uint64_t size_;
+};
 
 /// A folder of its own that vanishes with its owner: beside `neighbour` when given (to rename
 /// its files into place), else in the system's temporary folder.

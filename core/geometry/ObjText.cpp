@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <limits>
+#include <stdexcept>
 #include <unordered_map>
 
 namespace {
@@ -28,15 +30,50 @@ const char* nextLine(const char* p) {
     return *p == '\n' ? p + 1 : static_cast<const char*>(rawmemchr(p, '\n')) + 1;
 }
 
-/// A run of whole lines with the numbers of what stands before it.
-struct Slice {
-    std::string_view lines;
-    size_t vertices = 0, texcoords = 0, triangles = 0, faceLines = 0;
+/// Text in pieces that any thread may fetch.
+struct Source {
+    uint64_t size;
+    std::function<size_t(uint64_t position, char* to, size_t size)> readAt;
 
-    const char* error = nullptr;  ///< the first bad line
+    static constexpr uint64_t pieceSize = 1 << 18;
+    size_t pieces() const { return size_t((size + pieceSize - 1) / pieceSize); }
+
+    /// The lines that begin in the piece, each with its line feed. They live in `buffer`.
+    std::string_view lines(size_t piece, std::string& buffer) const {
+        const uint64_t from = piece * pieceSize, until = std::min(size, from + pieceSize);
+        const uint64_t start = from - (piece > 0);  // a line feed there begins our first line
+        auto extend = [&](uint64_t count) {
+            size_t before = buffer.size();
+            buffer.resize(before + size_t(std::min(count, size - start - before)));
+            if (readAt(start + before, buffer.data() + before, buffer.size() - before) != buffer.size() - before)
+                throw std::runtime_error("The file can't be read to its end");
+            return buffer.size() > before;
+        };
+        buffer.clear();
+        extend(until - start + 200);
+        size_t last = size_t(until - 1 - start), begin = 0;
+        if (piece > 0) {
+            begin = buffer.find('\n') + 1;
+            if (begin == 0 || begin > last) return {};
+        }
+        size_t end = buffer.find('\n', last);
+        for (size_t seen = buffer.size(); end == buffer.npos && extend(pieceSize); seen = buffer.size()) end = buffer.find('\n', seen);
+        if (end == buffer.npos) end = buffer.size(), buffer += '\n';
+        return std::string_view(buffer).substr(begin, end + 1 - begin);
+    }
+};
+
+/// What a piece holds, or all pieces before it.
+struct Counts {
+    size_t vertices = 0, texcoords = 0, triangles = 0, faceLines = 0;
+};
+
+/// What one piece says besides its numbers.
+struct Piece {
+    size_t errorAt = std::string::npos;  ///< where the first bad line begins
     std::string reason;
-    std::vector<std::pair<size_t, std::string_view>> materials;  ///< by the triangle that they begin with
-    std::string_view materialLibrary;
+    std::vector<std::pair<size_t, std::string>> materials;  ///< by the triangle that they begin with
+    std::string materialLibrary;
 };
 
 size_t countCorners(const char*& p) {
@@ -49,18 +86,34 @@ size_t countCorners(const char*& p) {
     }
 }
 
-void count(Slice& slice, bool corners) {
-    const char* end = slice.lines.data() + slice.lines.size();
-    for (const char* p = slice.lines.data(); p != end; p = nextLine(p)) {
+Counts count(std::string_view lines, bool corners) {
+    Counts counts;
+    const char* end = lines.data() + lines.size();
+    for (const char* p = lines.data(); p != end; p = nextLine(p)) {
         p = skipBlanks(p);
         if (*p == 'v') {
-            slice.vertices += p[1] == ' ' || p[1] == '\t';
-            slice.texcoords += p[1] == 't';
+            counts.vertices += p[1] == ' ' || p[1] == '\t';
+            counts.texcoords += p[1] == 't';
         } else if (*p == 'f' && (p[1] == ' ' || p[1] == '\t')) {
-            ++slice.faceLines;
-            if (corners) slice.triangles += std::max<size_t>(countCorners(++p), 2) - 2;
+            ++counts.faceLines;
+            if (corners) counts.triangles += std::max<size_t>(countCorners(++p), 2) - 2;
         }
     }
+    return counts;
+}
+
+/// The counts before each piece, and at the end those of the whole text.
+std::vector<Counts> countPieces(const Source& source, bool corners) {
+    std::vector<Counts> before(source.pieces() + 1);
+    parallelFor(source.pieces(), [&](size_t piece) {
+        std::string buffer;
+        before[piece] = count(source.lines(piece, buffer), corners);
+    });
+    Counts total;
+    for (Counts& counts : before)
+        for (auto member : {&Counts::vertices, &Counts::texcoords, &Counts::triangles, &Counts::faceLines})
+            total.*member += std::exchange(counts.*member, total.*member);
+    return before;
 }
 
 std::string_view restOfLine(const char* p) {
@@ -79,40 +132,48 @@ const char* parseInteger(const char* p, int64_t& value) {
     return p;
 }
 
-/// Fills the arrays of the whole mesh from one slice.
-class SliceParser {
+/// Fills the arrays of the whole mesh from the lines of one piece.
+class PieceParser {
 public:
-    SliceParser(Slice& slice, size_t triangleEnd, SimpleObjMesh& mesh, ObjKeep keep)
-        : slice_(slice), mesh_(mesh), keep_(keep), vertex_(slice.vertices), texcoord_(slice.texcoords),
-          triangle_(slice.triangles), triangleEnd_(triangleEnd) {}
+    /// The piece's place is from `begin` to `end`.
+    PieceParser(Piece& piece, const Counts& begin, const Counts& end, SimpleObjMesh& mesh, ObjKeep keep)
+        : piece_(piece), mesh_(mesh), keep_(keep), next_(begin), end_(end) {}
 
-    void parse() {
-        const char* end = slice_.lines.data() + slice_.lines.size();
-        for (const char* p = slice_.lines.data(); p != end; p = nextLine(p)) {
+    void parse(std::string_view lines) {
+        const char* end = lines.data() + lines.size();
+        for (const char* p = lines.data(); p != end; p = nextLine(p)) {
             const char* line = p;
-            p = skipBlanks(p);
-            if (*p == 'v' && (p[1] == ' ' || p[1] == '\t')) {
-                float* to = &mesh_.positions[3 * vertex_++];
-                p = obj_parse_float(obj_parse_float(obj_parse_float(p + 1, to[0]), to[1]), to[2]);
-            } else if (*p == 'f' && (p[1] == ' ' || p[1] == '\t')) {
-                if (!face(++p)) {
-                    slice_.error = line;
-                    return;
-                }
-            } else if (keep_.texcoords && *p == 'v' && p[1] == 't') {
-                float* to = &mesh_.texcoords[2 * texcoord_++];
-                p = obj_parse_float(obj_parse_float(p + 2, to[0]), to[1]);
-            } else if (keep_.materials && std::strncmp(p, "usemtl", 6) == 0 && isBlank(p[6])) {
-                slice_.materials.emplace_back(triangle_, restOfLine(p + 6));
-            } else if (keep_.materials && std::strncmp(p, "mtllib", 6) == 0 && isBlank(p[6])) {
-                slice_.materialLibrary = restOfLine(p + 6);
+            if (!parseLine(p)) {
+                piece_.errorAt = size_t(line - lines.data());
+                return;
             }
         }
     }
 
 private:
+    bool parseLine(const char*& p) {
+        p = skipBlanks(p);
+        if (*p == 'v' && (p[1] == ' ' || p[1] == '\t')) {
+            if (next_.vertices == end_.vertices) return changed();
+            float* to = &mesh_.positions[3 * next_.vertices++];
+            p = obj_parse_float(obj_parse_float(obj_parse_float(p + 1, to[0]), to[1]), to[2]);
+        } else if (*p == 'f' && (p[1] == ' ' || p[1] == '\t')) {
+            return face(++p);
+        } else if (keep_.texcoords && *p == 'v' && p[1] == 't') {
+            if (next_.texcoords == end_.texcoords) return changed();
+            float* to = &mesh_.texcoords[2 * next_.texcoords++];
+            p = obj_parse_float(obj_parse_float(p + 2, to[0]), to[1]);
+        } else if (keep_.materials && std::strncmp(p, "usemtl", 6) == 0 && isBlank(p[6])) {
+            piece_.materials.emplace_back(next_.triangles, restOfLine(p + 6));
+        } else if (keep_.materials && std::strncmp(p, "mtllib", 6) == 0 && isBlank(p[6])) {
+            piece_.materialLibrary = restOfLine(p + 6);
+        }
+        return true;
+    }
+
+    bool changed() { return fail("The file changed while it was read"); }
     bool fail(std::string reason) {
-        slice_.reason = std::move(reason);
+        piece_.reason = std::move(reason);
         return false;
     }
 
@@ -124,8 +185,8 @@ private:
             if (!vertexNumber(p, corner)) return false;
             if (++corners == 1) first = corner;
             if (corners > 2) {
-                if (triangle_ == triangleEnd_) return fail("The face changed while it was read");
-                uint32_t* to = &mesh_.indices[3 * triangle_++];
+                if (next_.triangles == end_.triangles) return changed();
+                uint32_t* to = &mesh_.indices[3 * next_.triangles++];
                 to[0] = first, to[1] = previous, to[2] = corner;
             }
             previous = corner;
@@ -141,64 +202,39 @@ private:
         if (!isBlank(*p) && *p != '\n') return fail("Not a face");
         if (keep_.texcoords && texture >= 1 && texture != number)
             return fail("Bad index: texture coordinates must be numbered like the vertices");
-        int64_t zeroBased = number > 0 ? number - 1 : int64_t(vertex_) + number;
+        int64_t zeroBased = number > 0 ? number - 1 : int64_t(next_.vertices) + number;
         if (number == 0 || zeroBased < 0 || size_t(zeroBased) >= mesh_.numVertices())
             return fail("Bad index: no vertex has the number " + std::to_string(number));
         index = uint32_t(zeroBased);
         return true;
     }
 
-    Slice& slice_;
+    Piece& piece_;
     SimpleObjMesh& mesh_;
     ObjKeep keep_;
-    size_t vertex_, texcoord_, triangle_, triangleEnd_;
+    Counts next_, end_;
 };
 
-/// The text cut at line ends. `lastLine` keeps a last line that lacks its line feed.
-std::vector<Slice> sliced(std::string_view text, std::string& lastLine) {
-    constexpr size_t size = 1 << 20;
-    std::vector<Slice> slices;
-    size_t end = text.rfind('\n') + 1;  // npos + 1 is 0
-    for (size_t begin = 0; begin < end;) {
-        size_t next = begin + size < end ? text.find('\n', begin + size) + 1 : end;
-        slices.emplace_back().lines = text.substr(begin, next - begin);
-        begin = next;
-    }
-    if (end < text.size()) {
-        lastLine.assign(text.substr(end)).push_back('\n');
-        slices.emplace_back().lines = lastLine;
-    }
-    return slices;
-}
-
-/// Turns the counts of each slice into those before it and returns the totals.
-Slice sumBefore(std::vector<Slice>& slices) {
-    Slice total;
-    for (Slice& slice : slices)
-        for (auto member : {&Slice::vertices, &Slice::texcoords, &Slice::triangles, &Slice::faceLines})
-            total.*member += std::exchange(slice.*member, total.*member);
-    return total;
-}
-
-size_t lineNumber(const std::vector<Slice>& slices, const Slice& bad) {
+size_t lineNumber(const Source& source, size_t piece, size_t offset) {
     size_t line = 1;
-    for (const Slice& slice : slices) {
-        const char* end = &slice == &bad ? bad.error : slice.lines.data() + slice.lines.size();
-        line += size_t(std::count(slice.lines.data(), end, '\n'));
-        if (&slice == &bad) break;
+    for (size_t i = 0; i <= piece; ++i) {
+        std::string buffer;
+        std::string_view lines = source.lines(i, buffer);
+        if (i == piece) lines = lines.substr(0, offset);
+        line += size_t(std::count(lines.begin(), lines.end(), '\n'));
     }
     return line;
 }
 
-void collectMaterials(const std::vector<Slice>& slices, ObjText& content) {
+void collectMaterials(const std::vector<Piece>& pieces, ObjText& content) {
     std::unordered_map<std::string_view, int32_t> numbers;
     auto fillUpTo = [&, material = int32_t(-1), from = size_t(0)](size_t triangle, int32_t next) mutable {
         std::fill(content.faceMaterials.begin() + long(from), content.faceMaterials.begin() + long(triangle), material);
         from = triangle, material = next;
     };
-    for (const Slice& slice : slices) {
-        if (!slice.materialLibrary.empty()) content.materialLibrary = slice.materialLibrary;
-        for (auto [triangle, name] : slice.materials) {
+    for (const Piece& piece : pieces) {
+        if (!piece.materialLibrary.empty()) content.materialLibrary = piece.materialLibrary;
+        for (auto& [triangle, name] : piece.materials) {
             auto [entry, isNew] = numbers.emplace(name, int32_t(numbers.size()));
             if (isNew) content.materialNames.emplace_back(name);
             content.faceMaterials.resize(content.mesh.numFaces());
@@ -206,6 +242,34 @@ void collectMaterials(const std::vector<Slice>& slices, ObjText& content) {
         }
     }
     fillUpTo(content.faceMaterials.size(), -1);
+}
+
+Result<ObjText> parse(const Source& source, ObjKeep keep) try {
+    const std::vector<Counts> before = countPieces(source, true);
+    const Counts& total = before.back();
+    if (total.vertices > std::numeric_limits<uint32_t>::max()) return Failure{"The mesh has too many vertices"};
+
+    ObjText content;
+    SimpleObjMesh& mesh = content.mesh;
+    parallelResize(mesh.positions, total.vertices * 3);
+    parallelResize(mesh.indices, total.triangles * 3);
+    if (keep.texcoords) parallelResize(mesh.texcoords, total.texcoords * 2);
+    std::vector<Piece> pieces(source.pieces());
+    parallelFor(pieces.size(), [&](size_t i) {
+        std::string buffer;
+        PieceParser(pieces[i], before[i], before[i + 1], mesh, keep).parse(source.lines(i, buffer));
+    });
+    for (size_t i = 0; i < pieces.size(); ++i)
+        if (size_t at = pieces[i].errorAt; at != std::string::npos)
+            return Failure{pieces[i].reason + " (line " + std::to_string(lineNumber(source, i, at)) + ")"};
+    if (keep.materials) collectMaterials(pieces, content);
+    return content;
+} catch (const std::exception& error) {
+    return Failure{error.what()};
+}
+
+Source sourceOf(const InputFile& file) {
+    return {file.size(), [&](uint64_t position, char* to, size_t size) { return file.readAt(position, to, size); }};
 }
 
 Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjText* materials,
@@ -290,31 +354,13 @@ const char* obj_parse_float(const char* p, float& result) {
 }
 
 Result<ObjText> parseObj(std::string_view text, ObjKeep keep) {
-    std::string lastLine;
-    std::vector<Slice> slices = sliced(text, lastLine);
-    parallelFor(slices.size(), [&](size_t i) { count(slices[i], true); });
-    Slice total = sumBefore(slices);
-    if (total.vertices > std::numeric_limits<uint32_t>::max()) return Failure{"The mesh has too many vertices"};
-
-    ObjText content;
-    SimpleObjMesh& mesh = content.mesh;
-    parallelResize(mesh.positions, total.vertices * 3);
-    parallelResize(mesh.indices, total.triangles * 3);
-    if (keep.texcoords) mesh.texcoords.resize(total.texcoords * 2);
-    parallelFor(slices.size(), [&](size_t i) {
-        size_t triangleEnd = i + 1 < slices.size() ? slices[i + 1].triangles : total.triangles;
-        SliceParser(slices[i], triangleEnd, mesh, keep).parse();
-    });
-    for (const Slice& slice : slices)
-        if (slice.error) return Failure{slice.reason + " (line " + std::to_string(lineNumber(slices, slice)) + ")"};
-    if (keep.materials) collectMaterials(slices, content);
-    return content;
+    return parse({text.size(), [&](uint64_t position, char* to, size_t size) { return text.copy(to, size, size_t(position)); }}, keep);
 }
 
 Result<ObjText> readObj(const std::filesystem::path& path, ObjKeep keep) {
-    auto file = MappedFile::open(path);
+    auto file = InputFile::open(path);
     if (!file) return file.failure();
-    auto content = parseObj(file->text(), keep);
+    auto content = parse(sourceOf(*file), keep);
     if (!content) return Failure{"Can't read \"" + path.string() + "\": " + content.reason()};
     return content;
 }
@@ -327,12 +373,11 @@ Result<void> writeObj(const std::filesystem::path& path, const ObjText& content,
     return write(path, content.mesh, &content, style);
 }
 
-uint64_t simple_obj_count(const char* path) {
-    auto file = MappedFile::open(path);
+uint64_t simple_obj_count(const char* path) try {
+    auto file = InputFile::open(path);
     if (!file) return 0;
-    std::string lastLine;
-    std::vector<Slice> slices = sliced(file->text(), lastLine);
-    parallelFor(slices.size(), [&](size_t i) { count(slices[i], false); });
-    Slice total = sumBefore(slices);
+    Counts total = countPieces(sourceOf(*file), false).back();
     return uint64_t(total.faceLines) << 32 | uint32_t(total.vertices);
+} catch (const std::exception&) {
+    return 0;
 }

@@ -1,0 +1,161 @@
+#include "app/storage/CameraFrame.h"
+
+#include "app/storage/Json.h"
+#include "app/storage/Scan.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/MatrixCoding.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+template <class Number>
+void readNumber(const json& record, const char* key, Number& field) {
+    const json* value = jsonMember(record, key);
+    if (value && value->is_number() && std::isfinite(value->get<Number>())) field = value->get<Number>();
+}
+
+/// The numbers under `key`; none when it is no list of numbers.
+std::vector<float> numbersOf(const json& record, const char* key) {
+    const json* list = jsonMember(record, key);
+    if (!list || !list->is_array()) return {};
+    std::vector<float> numbers;
+    for (const json& number : *list) {
+        if (!number.is_number()) return {};
+        numbers.push_back(number.get<float>());
+    }
+    return numbers;
+}
+
+CameraFrame frameFromJson(const json& record) {
+    CameraFrame frame;
+    if (const json* index = jsonMember(record, "frame_index")) frame.frame_index = jsonInteger(*index).value_or(-1);
+    readNumber(record, "time", frame.time);
+    auto identity = [](auto read, auto& matrix) { if (read && read->allFinite()) matrix = *read; };
+    identity(matrix4FromArray(numbersOf(record, "cameraPoseARFrame")), frame.cameraPoseARFrame);
+    identity(matrix3FromArray(numbersOf(record, "intrinsics")), frame.intrinsics);
+    identity(matrix4FromArray(numbersOf(record, "projectionMatrix")), frame.projectionMatrix);
+    readNumber(record, "motionQuality", frame.motionQuality);
+    readNumber(record, "averageVelocity", frame.averageVelocity);
+    readNumber(record, "averageAngularVelocity", frame.averageAngularVelocity);
+    readNumber(record, "cameraGrain", frame.cameraGrain);
+    readNumber(record, "exposureDuration", frame.exposureDuration);
+    const json* hasGPS = jsonMember(record, "hasGPS");
+    if (!hasGPS || *hasGPS != true) return frame;
+    frame.hasGPS = true;
+    readNumber(record, "latitude", frame.latitude);
+    readNumber(record, "longitude", frame.longitude);
+    readNumber(record, "altitude", frame.altitude);
+    readNumber(record, "horizontalAccuracy", frame.horizontalAccuracy);
+    readNumber(record, "verticalAccuracy", frame.verticalAccuracy);
+    readNumber(record, "gpsTime", frame.gpsTime);
+    return frame;
+}
+
+std::string withImageEnding(std::string name) {
+    for (size_t at; (at = name.find(".json")) != std::string::npos;) name.replace(at, 5, ".jpg");
+    return name;
+}
+}
+
+std::string frameFileName(const char* kind, int64_t index, const char* extension) {
+    char number[32];
+    std::snprintf(number, sizeof number, "_%05lld.", static_cast<long long>(index));
+    return std::string(kind) + number + extension;
+}
+
+std::string CameraFrame::description() const {
+    char head[128];
+    std::snprintf(head, sizeof head, "=== Camera Frame %5lld ===\n  time: %.2f \n  pose:\n",
+                  static_cast<long long>(frame_index), time);
+    return head + matrixDescription(cameraPoseARFrame);
+}
+
+Result<void> CameraFrame::writeJSON(const fs::path& folder, int64_t index) const {
+    json record{
+        {"frame_index", index},
+        {"time", time},
+        {"cameraPoseARFrame", toArray(cameraPoseARFrame)},
+        {"intrinsics", toArray(intrinsics)},
+        {"projectionMatrix", toArray(projectionMatrix)},
+        {"motionQuality", motionQuality},
+        {"averageVelocity", averageVelocity},
+        {"averageAngularVelocity", averageAngularVelocity},
+        {"cameraGrain", cameraGrain},
+        {"exposureDuration", exposureDuration},
+    };
+    if (hasGPS)
+        record.update({
+            {"hasGPS", true},
+            {"latitude", latitude},
+            {"longitude", longitude},
+            {"altitude", altitude},
+            {"horizontalAccuracy", horizontalAccuracy},
+            {"verticalAccuracy", verticalAccuracy},
+            {"gpsTime", gpsTime},
+        });
+    auto written = writeJson(folder / frameFileName("frame", index, "json"), record);
+    if (!written) logLine("err saving " + written.reason());
+    return written;
+}
+
+Result<void> saveCameraFrames(const fs::path& folder, const std::vector<CameraFrame>& frames, int64_t indexOffset) {
+    Result<void> outcome;
+    for (const CameraFrame& frame : frames) {
+        auto written = frame.writeJSON(folder, frame.frame_index + indexOffset);
+        if (!written && outcome) outcome = written;
+    }
+    return outcome;
+}
+
+std::vector<CameraFrame> transformCameraFrames(const std::vector<CameraFrame>& frames, const Eigen::Matrix4f& transform) {
+    std::vector<CameraFrame> moved;
+    for (const CameraFrame& frame : frames) {
+        CameraFrame copy;
+        copy.frame_index = frame.frame_index;
+        copy.time = frame.time;
+        copy.cameraPoseARFrame = transform * frame.cameraPoseARFrame;
+        copy.intrinsics = frame.intrinsics;
+        copy.projectionMatrix = frame.projectionMatrix;
+        copy.motionQuality = frame.motionQuality;
+        moved.push_back(std::move(copy));
+    }
+    return moved;
+}
+
+std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool requireImages) const {
+    std::error_code error;
+    fs::path from = url;
+    if (scanInfo && scanInfo->captureMode == ScanMode::TrueDepth && fs::is_directory(url / "optimized_poses", error))
+        from = url / "optimized_poses";
+    if (!folder.empty()) from = folder;
+
+    std::vector<std::string> names;
+    for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error)) {
+        std::string name = entry->path().filename();
+        if (name[0] != '.' && name.find("frame_") != std::string::npos && name.find(".json") != std::string::npos)
+            names.push_back(std::move(name));
+    }
+    if (error) return {};
+    std::sort(names.begin(), names.end());
+
+    std::vector<std::optional<CameraFrame>> slots(names.size());
+    parallelFor(names.size(), [&](size_t i) {
+        auto record = readJson(from / names[i]);
+        if (!record || !record->is_object()) return;
+        CameraFrame frame = frameFromJson(*record);
+        std::error_code ignored;
+        for (const fs::path& place : {from, url}) {
+            fs::path image = place / withImageEnding(names[i]);
+            if (frame.imageUrl.empty() && fs::exists(image, ignored)) frame.imageUrl = image;
+        }
+        if (!requireImages || !frame.imageUrl.empty()) slots[i] = std::move(frame);
+    }, 16);
+    std::vector<CameraFrame> frames;
+    for (auto& frame : slots) if (frame) frames.push_back(std::move(*frame));
+    return frames;
+}

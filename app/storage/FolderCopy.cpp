@@ -1,0 +1,87 @@
+#include "app/storage/Scan.h"
+
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+/// Copies all but half-written files of a running save. Throws std::filesystem::filesystem_error.
+void copyFolder(const fs::path& from, const fs::path& to) {
+    std::vector<fs::path> files;
+    for (fs::recursive_directory_iterator entry(from), end; entry != end; ++entry) {
+        if (entry->path().filename().string().starts_with(".writing-")) {
+            entry.disable_recursion_pending();
+            continue;
+        }
+        fs::path inside = fs::relative(entry->path(), from);
+        if (entry->is_symlink()) fs::copy_symlink(entry->path(), to / inside);
+        else if (entry->is_directory()) fs::create_directory(to / inside);
+        else files.push_back(inside);
+    }
+    parallelFor(files.size(), [&](size_t i) { fs::copy_file(from / files[i], to / files[i]); }, 8);
+}
+
+/// Gives `from` the name `to` unless something has it already. Zero or the error number.
+int renameToFree(const fs::path& from, const fs::path& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL) return errno;
+    if (std::error_code error; fs::exists(to, error)) return EEXIST;  // a file system without that flag
+    return std::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+}
+
+Result<fs::path> Scan::duplicate() const {
+    auto candidate = [&](int i) { return fs::path(url.string() + "_" + std::to_string(i)); };
+    auto nextFree = [&](int i) {
+        std::error_code error;
+        while (i <= 1000 && fs::exists(fs::symlink_status(candidate(i), error))) ++i;
+        return i;
+    };
+    int number = nextFree(2);
+    try {
+        if (number > 1000) return Failure{"\"" + url.filename().string() + "\" has too many copies"};
+        // The copy gets its name, and so becomes visible, when it is complete and titled.
+        TemporaryFolder parent(url.parent_path());
+        fs::path copy = parent.path() / "copy";
+        fs::create_directory(copy);
+        copyFolder(url, copy);
+        for (; number <= 1000; number = nextFree(number + 1)) {
+            if (scanInfo && scanInfo->title)
+                if (auto scan = init(copy); scan && scan->scanInfo) {
+                    scan->scanInfo->title = *scanInfo->title + " " + std::to_string(number);
+                    scan->saveScanInfo();
+                }
+            int error = renameToFree(copy, candidate(number));
+            if (!error) return candidate(number);
+            if (error != EEXIST && error != ENOTEMPTY)
+                throw fs::filesystem_error("rename", copy, {error, std::generic_category()});
+        }
+        return Failure{"\"" + url.filename().string() + "\" has too many copies"};
+    } catch (const fs::filesystem_error& error) {
+        logLine("\nError\n");
+        return Failure{"Can't copy \"" + url.filename().string() + "\": " + error.code().message()};
+    }
+}
+
+Result<void> Scan::remove() const {
+    std::error_code error;
+    try {
+        // First out of sight in one step, so that no half of a scan is ever listed.
+        TemporaryFolder bin(url.parent_path());
+        fs::rename(url, bin.path() / "scan");
+        fs::remove_all(bin.path() / "scan", error);
+        std::error_code ignored;
+        if (error) fs::rename(bin.path() / "scan", url, ignored);
+    } catch (const fs::filesystem_error& failed) {
+        error = failed.code();
+    }
+    if (error) return Failure{"Can't delete \"" + url.string() + "\": " + error.message()};
+    return {};
+}

@@ -1,0 +1,51 @@
+#include "app/storage/Json.h"
+
+#include "core/base/OutputFile.h"
+
+namespace {
+std::string utf8FromUtf16(std::string_view bytes, bool bigEndian) {
+    std::string text;
+    auto unit = [&](size_t i) {
+        auto first = uint8_t(bytes[i]), second = uint8_t(bytes[i + 1]);
+        return uint32_t(bigEndian ? first << 8 | second : second << 8 | first);
+    };
+    for (size_t i = 2; i + 1 < bytes.size(); i += 2) {
+        uint32_t code = unit(i);
+        if (code >= 0xD800 && code < 0xDC00 && i + 3 < bytes.size())
+            code = 0x10000 + ((code - 0xD800) << 10) + (unit(i += 2) - 0xDC00);
+        if (code < 0x80) text += char(code);
+        else if (code < 0x800) text += {char(0xC0 | code >> 6), char(0x80 | (code & 63))};
+        else if (code < 0x10000) text += {char(0xE0 | code >> 12), char(0x80 | (code >> 6 & 63)), char(0x80 | (code & 63))};
+        else text += {char(0xF0 | code >> 18), char(0x80 | (code >> 12 & 63)), char(0x80 | (code >> 6 & 63)), char(0x80 | (code & 63))};
+    }
+    return text;
+}
+
+bool allFinite(const nlohmann::json& value) {
+    if (value.is_number_float()) return std::isfinite(value.get<double>());
+    if (value.is_structured()) for (const auto& item : value) if (!allFinite(item)) return false;
+    return true;
+}
+}
+
+Result<nlohmann::json> readJson(const std::filesystem::path& path) {
+    auto bytes = readFile(path);
+    if (!bytes) return bytes.failure();
+    std::string_view text = *bytes;
+    if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE"))
+        *bytes = utf8FromUtf16(text, text[0] == '\xFE');
+    try {
+        return nlohmann::json::parse(*bytes);
+    } catch (const nlohmann::json::exception& error) {
+        return Failure{"\"" + path.string() + "\" is damaged: " + error.what()};
+    }
+}
+
+Result<void> writeJson(const std::filesystem::path& path, const nlohmann::json& document) {
+    if (!allFinite(document)) return Failure{"A number for \"" + path.string() + "\" is not finite"};
+    try {
+        return writeFile(path, document.dump(2));
+    } catch (const nlohmann::json::exception& error) {  // text that isn't UTF-8
+        return Failure{"Can't write \"" + path.string() + "\": " + error.what()};
+    }
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "core/base/Result.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cmath>
+#include <filesystem>
+#include <optional>
+
+/// The stored integer: 12 and 12.0, but neither 12.5 nor true nor a number beyond 64 bits.
+inline std::optional<int64_t> jsonInteger(const nlohmann::json& value) {
+    if (value.is_number_unsigned() && value.get<uint64_t>() > uint64_t(INT64_MAX)) return {};
+    if (value.is_number_integer()) return value.get<int64_t>();
+    if (!value.is_number_float()) return {};
+    double number = value.get<double>();
+    if (number != std::floor(number) || std::abs(number) >= 0x1p63) return {};
+    return int64_t(number);
+}
+
+/// The member `key` of an object as a value, null when there is none.
+inline const nlohmann::json* jsonMember(const nlohmann::json& object, const char* key) {
+    auto found = object.find(key);
+    return found == object.end() ? nullptr : &*found;
+}
+
+/// Reads a JSON file in UTF-8 or UTF-16. Fails when the file can't be read or is no JSON document.
+Result<nlohmann::json> readJson(const std::filesystem::path& path);
+
+/// Writes a document indented, whole or not at all. A number that isn't finite is a failure:
+/// JSON has no form for it, and a null in its place would spoil the record for its readers.
+Result<void> writeJson(const std::filesystem::path& path, const nlohmann::json& document);

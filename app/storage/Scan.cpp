@@ -1,0 +1,237 @@
+#include "app/storage/Scan.h"
+
+#include "app/storage/Json.h"
+#include "core/base/FolderLock.h"
+#include "core/base/Log.h"
+#include "core/base/NumberText.h"
+#include "core/base/OutputFile.h"
+#include "platform/preferences/Folders.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <ctime>
+#include <sys/stat.h>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+constexpr const char* recordName = "info.json";
+
+bool present(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error);
+}
+
+std::optional<fs::path> firstPresent(const fs::path& folder, std::initializer_list<const char*> names) {
+    for (const char* name : names) if (present(folder / name)) return folder / name;
+    return {};
+}
+
+void removeQuietly(const fs::path& path) {
+    std::error_code ignored;
+    fs::remove(path, ignored);
+}
+
+/// The names in a folder that contain both texts; nothing when it can't be listed.
+std::optional<std::vector<std::string>> namesWith(const fs::path& folder, std::string_view prefix, std::string_view suffix) {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        std::string name = entry->path().filename();
+        if (name.find(prefix) != std::string::npos && name.find(suffix) != std::string::npos) names.push_back(std::move(name));
+    }
+    if (error) return {};
+    return names;
+}
+
+std::string localTime(const char* format) {
+    std::time_t now = std::time(nullptr);
+    std::tm parts{};
+    localtime_r(&now, &parts);
+    char text[64];
+    return {text, std::strftime(text, sizeof text, format, &parts)};
+}
+
+std::string safeFileName(const std::string& title) { return whitespaceToUnderscores(sanitizedFileName(title)); }
+
+/// Shortest form that reads back, always with a decimal point or an exponent.
+std::string coordinateText(double value) {
+    char text[400];
+    auto format = value != 0 && std::abs(value) < 1e-4 ? std::chars_format::scientific : std::chars_format::fixed;
+    std::string number(text, std::to_chars(text, text + sizeof text, value, format).ptr);
+    return number.find_first_of(".e") == std::string::npos ? number + ".0" : number;
+}
+}
+
+std::shared_ptr<Scan> Scan::init(const fs::path& path) {
+    if (!firstPresent(path, {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"})) return nullptr;
+    Date created = fileDate(path, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
+    std::error_code error;
+    fs::path folder = fs::absolute(path, error).lexically_normal();
+    if (!folder.has_filename()) folder = folder.parent_path();  // "name/"
+    std::shared_ptr<Scan> scan(new Scan(folder, created));
+    scan->loadScanInfo();
+    return scan;
+}
+
+std::shared_ptr<Scan> Scan::create(const fs::path& parent, const fs::path& exact) {
+    std::error_code error;
+    fs::path folder = exact;
+    if (exact.empty()) {
+        // Another capture may take the same name between the look and the making.
+        bool made = false;
+        while (!made && !error) {
+            auto free = uniqueNewScanURL(parent);
+            if (!free) break;
+            folder = *free;
+            fs::create_directories(folder.parent_path(), error);
+            if (!error) made = fs::create_directory(folder, error);
+        }
+        if (!made) folder.clear();
+    } else if (!present(folder)) {
+        fs::create_directories(folder, error);
+    }
+    if (folder.empty() || !fs::is_directory(folder, error)) {
+        logLine("failed to create " + folder.string());
+        return nullptr;
+    }
+    std::shared_ptr<Scan> scan(new Scan(fs::absolute(folder).lexically_normal(), std::chrono::system_clock::now()));
+    scan->scanInfo.emplace();
+    return scan;
+}
+
+std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
+    auto folders = sortedContents(documentsFolder(), FileDateKey::creationDate, false);
+    if (!folders) {
+        logLine("failed_listdir");
+        return {};
+    }
+    std::vector<std::shared_ptr<Scan>> scans;
+    for (const fs::path& folder : *folders)
+        if (auto scan = init(folder)) scans.push_back(std::move(scan));
+    return scans;
+}
+
+void Scan::loadScanInfo() {
+    if (!present(url / recordName)) return;
+    auto document = readJson(url / recordName);
+    if (!document) {
+        logLine("JSON decoder error: " + document.reason());
+        return;
+    }
+    scanInfo = scanInfoFromJson(*document);
+    lastRecord_ = toJson(*scanInfo).dump();
+}
+
+Result<void> Scan::saveScanInfo() {
+    if (!scanInfo) return {};
+    json record = toJson(*scanInfo), document = record;
+    FolderLock lock(url);
+    auto onDisk = lastRecord_.empty() ? Result<json>(json()) : readJson(url / recordName);
+    if (onDisk && onDisk->is_object()) {
+        // Another window or process may have written since: only what changed here goes over its record.
+        json before = json::parse(lastRecord_);
+        document = std::move(*onDisk);
+        document.update(toJson(scanInfoFromJson(document)));
+        for (auto& [key, value] : record.items())
+            if (auto old = before.find(key); old == before.end() || *old != value) document[key] = value;
+        for (auto& [key, value] : before.items())
+            if (!record.contains(key)) document.erase(key);
+    }
+    auto written = writeJson(url / recordName, document);
+    if (written) lastRecord_ = record.dump();
+    else logLine("Failed to save json: " + written.reason());
+    return written;
+}
+
+std::optional<fs::path> Scan::meshURL() const {
+    return firstPresent(url, {"textured_output.obj", "export_refined.obj", "export.obj"});
+}
+
+std::optional<fs::path> Scan::untexturedMeshURL() const { return firstPresent(url, {"export_refined.obj", "export.obj"}); }
+
+bool Scan::hasTexturedModel() const { return present(url / "textured_output.jpg") && present(url / "textured_output.obj"); }
+
+std::optional<fs::path> Scan::thumbnailURL() const { return firstPresent(url, {"thumb_00000.jpg", "frame_00000.jpg"}); }
+
+size_t Scan::countFiles(std::string_view prefix, std::string_view suffix) const {
+    auto names = namesWith(url, prefix, suffix);
+    return names ? names->size() : 0;
+}
+
+std::vector<fs::path> Scan::frameImageURLs() const {
+    auto names = namesWith(url, "frame_", ".jpg").value_or(std::vector<std::string>());
+    std::sort(names.begin(), names.end());
+    std::vector<fs::path> paths;
+    for (const std::string& name : names) paths.push_back(url / name);
+    return paths;
+}
+
+bool Scan::hasDepthForAllFrames() const {
+    auto depths = namesWith(url, "depth_", ".png"), records = namesWith(url, "frame_", ".json");
+    return depths && records && depths->size() == records->size();
+}
+
+std::optional<GeoLocation> Scan::location() const {
+    if (!scanInfo || !scanInfo->gpsLatitude || !scanInfo->gpsLongitude || !scanInfo->gpsAltitude) return {};
+    return GeoLocation{.latitude = *scanInfo->gpsLatitude, .longitude = *scanInfo->gpsLongitude,
+                       .altitude = *scanInfo->gpsAltitude, .time = creationDate};
+}
+
+std::optional<std::string> Scan::gpsCoordinateString() const {
+    if (!scanInfo || !scanInfo->gpsLatitude || !scanInfo->gpsLongitude) return {};
+    return coordinateText(*scanInfo->gpsLatitude) + "," + coordinateText(*scanInfo->gpsLongitude);
+}
+
+fs::path Scan::usdzURL() const {
+    return url / ((scanInfo && scanInfo->title ? safeFileName(*scanInfo->title) : "model") + ".usdz");
+}
+
+std::string Scan::exportFileName(std::optional<std::string> extension, const std::string& defaultName, bool appendTime,
+                                 bool forceDefault) const {
+    std::string name = scanInfo && scanInfo->title && !forceDefault ? safeFileName(*scanInfo->title) : defaultName;
+    if (appendTime) name += localTime("_%H_%M_%S");
+    if (!extension || extension->empty()) return name;
+    std::transform(extension->begin(), extension->end(), extension->begin(),
+                   [](unsigned char c) { return char(std::tolower(c)); });
+    return name + "." + *extension;
+}
+
+void Scan::revertToOriginalMesh() {
+    if (!present(url / "export.obj")) return;  // the processed models are all there is
+    deleteTexturedMesh();
+    removeQuietly(url / "export_refined.obj");
+    if (!scanInfo || scanInfo->numVertices_orig < 1 || scanInfo->numFaces_orig < 1) return;
+    scanInfo->numFaces = scanInfo->numFaces_orig;
+    scanInfo->numVertices = scanInfo->numVertices_orig;
+    scanInfo->modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
+    scanInfo->editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+    saveScanInfo();
+}
+
+void Scan::deleteTexturedMesh() const { removeQuietly(url / "textured_output.obj"); }
+
+void Scan::deleteTextureFiles() const {
+    removeQuietly(url / "textured_output.jpg");
+    removeQuietly(url / "textured_output.mtl");
+}
+
+std::optional<fs::path> uniqueNewScanURL(const fs::path& parent) {
+    fs::path name = (parent.empty() ? documentsFolder() : parent) / localTime("%Y_%m_%d_%H_%M_%S");
+    for (int i = 0; i <= 100; ++i) {
+        fs::path candidate = i ? fs::path(name.string() + std::to_string(i)) : name;
+        std::error_code error;
+        if (!fs::exists(fs::symlink_status(candidate, error))) return candidate;
+    }
+    return {};
+}
+
+const Pixels8& emptyThumbnailImage() {
+    static const Pixels8 image = [] {
+        auto read = readImage(resourcesFolder() / "empty_thumb.png");
+        return read ? std::move(*read) : Pixels8(240, 240, 3, 128);
+    }();
+    return image;
+}

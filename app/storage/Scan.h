@@ -1,0 +1,92 @@
+#pragma once
+
+#include "app/storage/CameraFrame.h"
+#include "app/storage/FolderListing.h"
+#include "app/storage/ScanInfo.h"
+#include "core/base/Pixels.h"
+#include "core/base/Result.h"
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+/// A position on earth, with accuracies in metres.
+struct GeoLocation {
+    double latitude = 0, longitude = 0;  ///< degrees
+    double altitude = 0;                 ///< metres
+    double horizontalAccuracy = 4, verticalAccuracy = 4;
+    Date time;
+};
+
+/// One scan: a folder with fixed file names and the record "info.json". Screens share the object.
+/// A change of the record lasts once `saveScanInfo` has written it:
+///     if (scan.scanInfo) scan.scanInfo->title = "Chair";
+///     scan.saveScanInfo();
+class Scan {
+public:
+    const std::filesystem::path url;
+    const Date creationDate;
+    std::optional<ScanInfo> scanInfo;  ///< absent when the folder has no readable record
+
+    /// Opens a folder; null when it holds no mesh, cloud or first depth image.
+    static std::shared_ptr<Scan> init(const std::filesystem::path& path);
+    /// Makes the folder of a new scan: `exact` when given, else one named by the time in `parent`
+    /// (the documents folder when empty). Its record is written by the first `saveScanInfo`.
+    /// Null when the folder can't be made.
+    static std::shared_ptr<Scan> create(const std::filesystem::path& parent = {}, const std::filesystem::path& exact = {});
+    /// The scans in the documents folder, newest first.
+    static std::vector<std::shared_ptr<Scan>> loadAllScans();
+
+    /// The folder of the copy, which stands beside this one and has a number behind its title.
+    Result<std::filesystem::path> duplicate() const;
+    /// Deletes the folder with everything in it.
+    Result<void> remove() const;
+
+    void loadScanInfo();
+    /// Writes what was changed since this object last read or wrote its record; what others
+    /// changed on disk meanwhile stays. Nothing happens without a record.
+    Result<void> saveScanInfo();
+
+    /// The best model there is: textured, refined, captured.
+    std::optional<std::filesystem::path> meshURL() const;
+    std::optional<std::filesystem::path> untexturedMeshURL() const;
+    bool hasTexturedModel() const;
+    std::optional<std::filesystem::path> thumbnailURL() const;
+    size_t countFiles(std::string_view prefix, std::string_view suffix) const;
+    size_t numDepthImages() const { return countFiles("depth_", ".png"); }
+    size_t numFrameImages() const { return countFiles("frame_", ".jpg"); }
+    std::vector<std::filesystem::path> frameImageURLs() const;
+    bool hasDepthForAllFrames() const;
+    std::optional<GeoLocation> location() const;
+    std::optional<std::string> gpsCoordinateString() const;  ///< "48.1,11.5"
+    std::filesystem::path usdzURL() const;
+    /// A file name from the title, or from `defaultName` when there is none or it is forced.
+    std::string exportFileName(std::optional<std::string> extension, const std::string& defaultName,
+                               bool appendTime = false, bool forceDefault = false) const;
+
+    /// Back to the mesh as captured. Nothing happens when the scan has none.
+    void revertToOriginalMesh();
+    void deleteTexturedMesh() const;
+    void deleteTextureFiles() const;
+
+    /// The records of the frames in order, from the refined poses of a `TrueDepth` capture or
+    /// from `folder` when given. Colour images are found in the scan folder too.
+    std::vector<CameraFrame> loadCameraFrames(const std::filesystem::path& folder = {}, bool requireImages = false) const;
+
+    /// Moves the scan in its world: the poses of all frames, and the models when asked for.
+    /// Everything is prepared aside first; after a failure nothing has moved.
+    Result<void> applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const;
+
+private:
+    Scan(std::filesystem::path folder, Date created) : url(std::move(folder)), creationDate(created) {}
+
+    std::string lastRecord_;  ///< the record as last read or written here
+};
+
+/// A free name for a new scan folder; nothing when all names of this second are taken.
+std::optional<std::filesystem::path> uniqueNewScanURL(const std::filesystem::path& parent = {});
+
+/// Stands for a scan without a thumbnail.
+const Pixels8& emptyThumbnailImage();

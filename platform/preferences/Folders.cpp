@@ -1,0 +1,69 @@
+#include "platform/preferences/Folders.h"
+
+#include "core/base/OutputFile.h"
+
+#include <cstdlib>
+#include <mutex>
+#include <pwd.h>
+#include <sstream>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+std::mutex mutex;
+fs::path chosen;
+
+fs::path homeFolder() {
+    if (const char* home = std::getenv("HOME"); home && *home) return home;
+    const passwd* user = getpwuid(getuid());
+    return user && user->pw_dir ? user->pw_dir : "/";
+}
+
+/// The folder that a variable of the desktop names; relative ones don't count.
+fs::path configured(const char* variable, const fs::path& otherwise) {
+    const char* value = std::getenv(variable);
+    return value && *value == '/' ? fs::path(value) : otherwise;
+}
+
+fs::path configFolder() { return configured("XDG_CONFIG_HOME", homeFolder() / ".config"); }
+
+/// The desktop writes a line such as XDG_DOCUMENTS_DIR="$HOME/Dokumente".
+fs::path desktopDocuments() {
+    auto dirs = readFile(configFolder() / "user-dirs.dirs");
+    std::istringstream lines(dirs ? *dirs : "");
+    const std::string key = "XDG_DOCUMENTS_DIR=\"", home = "$HOME";
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with(key)) continue;
+        std::string value = line.substr(key.size(), line.rfind('"') - key.size());
+        if (value.starts_with(home)) return homeFolder().string() + value.substr(home.size());
+        if (value.starts_with("/")) return value;
+    }
+    return homeFolder() / "Documents";
+}
+}
+
+fs::path documentsFolder() {
+    std::lock_guard lock(mutex);
+    if (chosen.empty()) chosen = configured("XDG_DOCUMENTS_DIR", desktopDocuments()) / "Orvalis";
+    return chosen;
+}
+
+void setDocumentsFolder(fs::path folder) {
+    std::lock_guard lock(mutex);
+    chosen = folder.empty() ? folder : fs::absolute(folder).lexically_normal();
+}
+
+fs::path settingsFolder() { return configFolder() / "orvalis"; }
+
+fs::path resourcesFolder() { return ORVALIS_RESOURCES; }
+
+Result<int64_t> freeDiskSpaceInBytes() {
+    // The folder may not exist yet; its nearest existing parent lies on the same disk.
+    fs::path folder = documentsFolder();
+    std::error_code error;
+    while (!fs::exists(folder, error) && folder.has_relative_path()) folder = folder.parent_path();
+    auto space = fs::space(folder, error);
+    if (error) return Failure{"Can't tell the free space of \"" + folder.string() + "\": " + error.message()};
+    return int64_t(space.available);
+}

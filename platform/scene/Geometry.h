@@ -1,0 +1,104 @@
+#pragma once
+
+#include "core/base/Pixels.h"
+
+#include <Eigen/Core>
+#include <cmath>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+namespace view3d {
+
+struct Box {
+    Eigen::Vector3f low = Eigen::Vector3f::Constant(INFINITY), high = Eigen::Vector3f::Constant(-INFINITY);
+
+    bool empty() const { return low.x() > high.x(); }
+    Eigen::Vector3f center() const { return empty() ? Eigen::Vector3f(0, 0, 0) : Eigen::Vector3f((low + high) / 2); }
+    float radius() const { return empty() ? 0 : (high - low).norm() / 2; }  ///< of the sphere around it
+    void add(const Eigen::Vector3f& point) { low = low.cwiseMin(point), high = high.cwiseMax(point); }
+    void add(const Box& other) { low = low.cwiseMin(other.low), high = high.cwiseMax(other.high); }
+};
+
+/// A half line; `direction` needn't have length 1.
+struct Ray {
+    Eigen::Vector3f origin, direction;
+};
+
+struct GeometryHit {
+    float distance;        ///< in multiples of the ray's direction
+    Eigen::Vector3f point;
+    Eigen::Vector3f normal;  ///< of the triangle, length 1, towards the ray's origin; zero for a point
+    uint32_t element;      ///< number of the triangle or point
+};
+
+enum class Primitive { Triangles, Points };
+
+/// What a geometry is made of. Colours and normals are packed as the graphics card takes them.
+struct GeometryData {
+    Primitive primitive = Primitive::Triangles;
+    std::vector<float> positions;    ///< x, y, z per vertex
+    std::vector<uint32_t> normals;   ///< packNormal() per vertex, or empty
+    std::vector<uint32_t> colors;    ///< packColor() per vertex, or empty
+    std::vector<float> texcoords;    ///< u, v per vertex with v = 0 at the image's top, or empty
+    std::vector<uint32_t> indices;   ///< three per triangle; unused for points
+    float pointSize = 0;             ///< metres; 0 takes the usual distance between neighbours
+};
+
+uint32_t packNormal(const Eigen::Vector3f& unit);
+Eigen::Vector3f unpackNormal(uint32_t packed);
+uint32_t packColor(float red, float green, float blue, float alpha = 1);
+
+/// Something drawable. It never changes, so that threads and nodes share it; its copy on
+/// the graphics card and its search tree are made at first use and end with it.
+class Geometry {
+public:
+    explicit Geometry(GeometryData data);
+    ~Geometry();
+
+    const GeometryData& data() const { return data_; }
+    const Box& bounds() const { return bounds_; }
+    size_t numVertices() const { return data_.positions.size() / 3; }
+    size_t numElements() const {
+        return data_.primitive == Primitive::Points ? numVertices() : data_.indices.size() / 3;
+    }
+    Eigen::Vector3f position(size_t vertex) const { return Eigen::Map<const Eigen::Vector3f>(&data_.positions[vertex * 3]); }
+
+    /// The nearest hit in front of the ray's origin, nearer than `limit`. A point counts as hit when the
+    /// ray passes within `pointAngle` of it: metres beside the ray per metre along it.
+    std::optional<GeometryHit> hit(const Ray& ray, float limit = INFINITY, float pointAngle = 0.01f) const;
+
+    /// Builds the search tree now, for instance on a worker, so that the first hit test needn't.
+    void prepareHits() const;
+
+private:
+    struct Tree;
+    GeometryData data_;
+    Box bounds_;
+    mutable std::once_flag treeMade_;
+    mutable std::unique_ptr<Tree> tree_;
+};
+using GeometryPtr = std::shared_ptr<const Geometry>;
+
+/// Smooth vertex normals, weighted by angle and area. Vertices at the same place share one normal,
+/// so that the seams of a texture don't show.
+std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const std::vector<uint32_t>& indices,
+                                    bool joinSamePlace);
+
+/// An image on the surface of nodes. It never changes; its mipmaps are made at construction, off the drawing thread.
+class Texture {
+public:
+    /// Takes 1, 3 or 4 channels.
+    explicit Texture(const Pixels8& image);
+    const std::vector<Pixels8>& levels() const { return levels_; }  ///< 4 channels, halved down to one pixel
+    int width() const { return levels_[0].width; }
+    int height() const { return levels_[0].height; }
+
+private:
+    std::vector<Pixels8> levels_;
+};
+using TexturePtr = std::shared_ptr<const Texture>;
+
+}

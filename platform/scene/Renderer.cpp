@@ -1,0 +1,602 @@
+#include "platform/scene/Renderer.h"
+
+#include "core/base/Log.h"
+
+#include <Eigen/Geometry>
+#include <Eigen/LU>
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <epoxy/egl.h>
+#include <epoxy/gl.h>
+#include <future>
+#include <map>
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+
+namespace view3d {
+
+using Eigen::Matrix4f;
+using Eigen::Vector3f;
+
+bool Material::transparent() const {
+    return color.alpha < 1 || blend != Blend::Alpha || shader == Shader::Grid || shader == Shader::Ground ||
+           shader == Shader::SphereRim || shader == Shader::Bands;
+}
+
+Pixels8 Picture::rgb() const {
+    Pixels8 image(width, height, 3);
+    for (size_t i = 0; i < size_t(width) * height; ++i)
+        for (int c = 0; c < 3; ++c) image.data[i * 3 + c] = bgra[i * 4 + 2 - c];
+    return image;
+}
+
+namespace {
+
+const char* shaderText(const std::string& name) {
+    static const std::map<std::string, const char*> texts{
+#include "ShaderTexts.inc"
+    };
+    return texts.at(name);
+}
+
+/// Puts the defined names in front, so that each kind of surface gets a program without branches.
+GLuint makeProgram(const std::string& vertex, const std::string& fragment, const std::string& defines = {}) {
+    const GLuint program = glCreateProgram();
+    for (const std::string& name : {vertex, fragment}) {
+        if (name.empty()) continue;
+        const std::string text = "#version 450 core\n" + defines + shaderText(name);
+        const char* source = text.c_str();
+        const GLuint shader = glCreateShader(name.ends_with(".vert") ? GL_VERTEX_SHADER : GL_FRAGMENT_SHADER);
+        glShaderSource(shader, 1, &source, nullptr);
+        glCompileShader(shader);
+        GLint fine;
+        glGetShaderiv(shader, GL_COMPILE_STATUS, &fine);
+        if (!fine) {
+            char log[2000];
+            glGetShaderInfoLog(shader, sizeof log, nullptr, log);
+            throw std::runtime_error(name + ": " + log);
+        }
+        glAttachShader(program, shader);
+        glDeleteShader(shader);
+    }
+    glLinkProgram(program);
+    return program;
+}
+
+/// The context of the whole process, used by the renderer's thread only.
+class Gl {
+public:
+    Gl();
+    ~Gl();
+    Picture draw(const Frame& frame);
+    std::string description;
+
+private:
+    struct Buffers {
+        std::weak_ptr<const Geometry> alive;
+        GLuint array = 0, positions = 0, normals = 0, colors = 0, texcoords = 0, indices = 0;
+        GLuint corners = 0, faces = 0;   ///< views of positions and indices for the edge shader
+    };
+    struct Image {
+        std::weak_ptr<const Texture> alive;
+        GLuint name = 0;
+    };
+    /// Where frames are drawn; one for moving and one for resting pictures.
+    struct Target {
+        int width = 0, height = 0;
+        GLuint drawing = 0, color = 0, depth = 0;             ///< with several samples when resting
+        GLuint result = 0, resultColor = 0;                   ///< resting only: one sample
+        GLuint plain = 0, plainDepth = 0;                     ///< resting only: depth alone
+        GLuint occlusion[2]{}, occlusionImage[2]{}, mask = 0, maskImage = 0;
+    };
+
+    Target& target(int width, int height, bool resting);
+    void release(Target& target);
+    Buffers& upload(const GeometryPtr& geometry);
+    GLuint upload(const TexturePtr& texture);
+    void forgetUnused();
+    GLuint surfaceProgram(const DrawItem& item, bool occlusion);
+    void drawElements(const Buffers& buffers, const Geometry& geometry);
+    void drawOcclusion(const Frame& frame, Target& target, const std::vector<const DrawItem*>& items);
+    void drawItem(const Frame& frame, const DrawItem& item, bool occlusion);
+    void drawOutlines(const Frame& frame, Target& target, const std::vector<const DrawItem*>& items);
+    void fillScreen(GLuint program);
+
+    EGLDisplay display_ = EGL_NO_DISPLAY;
+    EGLContext context_ = EGL_NO_CONTEXT;
+    GLuint background_ = 0, depthOnly_ = 0, occlusion_ = 0, blur_ = 0, mask_ = 0, outline_ = 0, noArray_ = 0;
+    std::map<std::string, GLuint> surfaces_;
+    std::map<const Geometry*, Buffers> geometries_;
+    std::map<const Texture*, Image> textures_;
+    Target targets_[2];
+};
+
+Gl::Gl() {
+    // Surfaceless needs no device and no server; some drivers only offer devices.
+    auto start = [this](EGLDisplay display) {
+        if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr)) return false;
+        eglBindAPI(EGL_OPENGL_API);
+        const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
+        const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 4, EGL_CONTEXT_MINOR_VERSION, 5,
+                                  EGL_CONTEXT_OPENGL_PROFILE_MASK, EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
+        EGLConfig config{};
+        EGLint count = 0;
+        if (eglChooseConfig(display, wanted, &config, 1, &count) && count)
+            if (EGLContext context = eglCreateContext(display, config, EGL_NO_CONTEXT, version)) {
+                if (eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context)) {
+                    display_ = display, context_ = context;
+                    return true;
+                }
+                eglDestroyContext(display, context);
+            }
+        eglTerminate(display);
+        return false;
+    };
+    bool started = false;
+    if (epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_MESA_platform_surfaceless"))
+        started = start(eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr));
+    if (!started && epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_EXT_platform_device")) {
+        EGLDeviceEXT devices[8];
+        EGLint count = 0;
+        eglQueryDevicesEXT(8, devices, &count);
+        for (int i = 0; i < count && !started; ++i) started = start(eglGetPlatformDisplayEXT(EGL_PLATFORM_DEVICE_EXT, devices[i], nullptr));
+    }
+    if (!started) throw std::runtime_error("This computer has no OpenGL 4.5");
+
+    description = std::string(reinterpret_cast<const char*>(glGetString(GL_RENDERER))) + ", OpenGL " +
+                  reinterpret_cast<const char*>(glGetString(GL_VERSION));
+    background_ = makeProgram("screen.vert", "background.frag");
+    depthOnly_ = makeProgram("surface.vert", "");
+    glGenVertexArrays(1, &noArray_);
+    glClipControl(GL_UPPER_LEFT, GL_ZERO_TO_ONE);   // rows come back top first
+    glDepthFunc(GL_GEQUAL);                         // 1 near, 0 far: even steps with a float depth buffer
+    glClearDepth(0);
+    glEnable(GL_PROGRAM_POINT_SIZE);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+}
+
+Gl::~Gl() {
+    eglMakeCurrent(display_, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroyContext(display_, context_);
+    eglTerminate(display_);
+}
+
+void Gl::release(Target& t) {
+    const GLuint frames[] = {t.drawing, t.result, t.plain, t.occlusion[0], t.occlusion[1], t.mask};
+    const GLuint images[] = {t.plainDepth, t.occlusionImage[0], t.occlusionImage[1], t.maskImage};
+    const GLuint buffers[] = {t.color, t.depth, t.resultColor};
+    glDeleteFramebuffers(6, frames);
+    glDeleteTextures(4, images);
+    glDeleteRenderbuffers(3, buffers);
+    t = {};
+}
+
+Gl::Target& Gl::target(int width, int height, bool resting) {
+    Target& t = targets_[resting];
+    if (t.width == width && t.height == height) return t;
+    release(t);
+    t.width = width, t.height = height;
+    auto frame = [](GLuint color, GLenum colorKind, GLuint depth, GLenum depthKind) {
+        GLuint name;
+        glCreateFramebuffers(1, &name);
+        auto attach = [&](GLenum where, GLuint image, GLenum kind) {
+            if (!image) return;
+            if (kind == GL_TEXTURE_2D) glNamedFramebufferTexture(name, where, image, 0);
+            else glNamedFramebufferRenderbuffer(name, where, kind, image);
+        };
+        attach(GL_COLOR_ATTACHMENT0, color, colorKind);
+        attach(GL_DEPTH_ATTACHMENT, depth, depthKind);
+        if (glCheckNamedFramebufferStatus(name, GL_DRAW_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE)
+            throw std::runtime_error("The graphics driver refuses a picture of this size");
+        return name;
+    };
+    auto buffer = [&](GLenum format, int samples) {
+        GLuint name;
+        glCreateRenderbuffers(1, &name);
+        glNamedRenderbufferStorageMultisample(name, samples, format, width, height);
+        return name;
+    };
+    auto image = [&](GLenum format) {
+        GLuint name;
+        glCreateTextures(GL_TEXTURE_2D, 1, &name);
+        glTextureStorage2D(name, 1, format, width, height);
+        glTextureParameteri(name, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glTextureParameteri(name, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        return name;
+    };
+    t.color = buffer(GL_RGBA8, resting ? 4 : 0);
+    t.depth = buffer(GL_DEPTH_COMPONENT32F, resting ? 4 : 0);
+    t.drawing = frame(t.color, GL_RENDERBUFFER, t.depth, GL_RENDERBUFFER);
+    if (resting) {
+        t.resultColor = buffer(GL_RGBA8, 0);
+        t.result = frame(t.resultColor, GL_RENDERBUFFER, 0, 0);
+        t.plainDepth = image(GL_DEPTH_COMPONENT32F);
+        t.plain = frame(0, 0, t.plainDepth, GL_TEXTURE_2D);
+        for (int i = 0; i < 2; ++i) {
+            t.occlusionImage[i] = image(GL_R8);
+            t.occlusion[i] = frame(t.occlusionImage[i], GL_TEXTURE_2D, 0, 0);
+        }
+    }
+    t.maskImage = image(GL_R8);
+    t.mask = frame(t.maskImage, GL_TEXTURE_2D, 0, 0);
+    return t;
+}
+
+void Gl::forgetUnused() {
+    std::erase_if(geometries_, [](const auto& entry) {
+        const Buffers& b = entry.second;
+        if (!b.alive.expired()) return false;
+        const GLuint buffers[] = {b.positions, b.normals, b.colors, b.texcoords, b.indices}, views[] = {b.corners, b.faces};
+        glDeleteVertexArrays(1, &b.array);
+        glDeleteBuffers(5, buffers);
+        glDeleteTextures(2, views);
+        return true;
+    });
+    std::erase_if(textures_, [](const auto& entry) {
+        if (!entry.second.alive.expired()) return false;
+        glDeleteTextures(1, &entry.second.name);
+        return true;
+    });
+}
+
+Gl::Buffers& Gl::upload(const GeometryPtr& geometry) {
+    Buffers& b = geometries_[geometry.get()];
+    if (b.array) return b;
+    b.alive = geometry;
+    glCreateVertexArrays(1, &b.array);
+    auto buffer = [](const auto& values) {
+        GLuint name = 0;
+        if (values.empty()) return name;
+        glCreateBuffers(1, &name);
+        glNamedBufferStorage(name, GLsizeiptr(values.size() * sizeof values[0]), values.data(), 0);
+        return name;
+    };
+    auto attribute = [&](GLuint location, GLuint name, int parts, GLenum type, bool normalized, int stride) {
+        if (!name) return;
+        glVertexArrayVertexBuffer(b.array, location, name, 0, stride);
+        glVertexArrayAttribFormat(b.array, location, parts, type, normalized, 0);
+        glVertexArrayAttribBinding(b.array, location, location);
+        glEnableVertexArrayAttrib(b.array, location);
+    };
+    const GeometryData& data = geometry->data();
+    attribute(0, b.positions = buffer(data.positions), 3, GL_FLOAT, false, 12);
+    attribute(1, b.normals = buffer(data.normals), 4, GL_INT_2_10_10_10_REV, true, 4);
+    attribute(2, b.colors = buffer(data.colors), 4, GL_UNSIGNED_BYTE, true, 4);
+    attribute(3, b.texcoords = buffer(data.texcoords), 2, GL_FLOAT, false, 8);
+    b.indices = buffer(data.indices);
+    if (b.indices) glVertexArrayElementBuffer(b.array, b.indices);
+    return b;
+}
+
+GLuint Gl::upload(const TexturePtr& texture) {
+    Image& image = textures_[texture.get()];
+    if (image.name) return image.name;
+    image.alive = texture;
+    const auto& levels = texture->levels();
+    GLint most;
+    glGetIntegerv(GL_MAX_TEXTURE_SIZE, &most);
+    size_t first = 0;   // larger than the card takes: start with a smaller level
+    while (first + 1 < levels.size() && std::max(levels[first].width, levels[first].height) > most) ++first;
+    glCreateTextures(GL_TEXTURE_2D, 1, &image.name);
+    glTextureStorage2D(image.name, GLsizei(levels.size() - first), GL_RGBA8, levels[first].width, levels[first].height);
+    for (size_t i = first; i < levels.size(); ++i)
+        glTextureSubImage2D(image.name, GLint(i - first), 0, 0, levels[i].width, levels[i].height, GL_RGBA, GL_UNSIGNED_BYTE, levels[i].data.data());
+    glTextureParameteri(image.name, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    glTextureParameteri(image.name, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTextureParameteri(image.name, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    return image.name;
+}
+
+GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
+    static const std::map<Shader, std::string> names{
+        {Shader::Normals, "NORMALS"}, {Shader::CloudTint, "CLOUD_TINT"}, {Shader::Grid, "GRID"}, {Shader::Ground, "GROUND"},
+        {Shader::SphereCrop, "SPHERE_CROP"}, {Shader::SphereRim, "SPHERE_RIM"}, {Shader::PlaneCrop, "PLANE_CROP"},
+        {Shader::BoxCrop, "BOX_CROP"}, {Shader::Bands, "BANDS"}};
+    const Material& material = item.material;
+    const GeometryData& data = item.geometry->data();
+    const Shader shader = material.shader;
+    std::string defines;
+    auto define = [&](const char* name, bool on = true) { defines += std::string("#define ") + name + (on ? " 1\n" : " 0\n"); };
+    for (auto& [kind, name] : names) define(name.c_str(), kind == shader);
+    const bool normals = !data.normals.empty();
+    const bool edges = material.lines && data.primitive == Primitive::Triangles;
+    define("LIT", (material.lit || edges) && normals && (shader == Shader::Surface || shader == Shader::SphereCrop ||
+                                                        shader == Shader::PlaneCrop || shader == Shader::BoxCrop));
+    define("OCCLUSION", occlusion);
+    define("POINTS", data.primitive == Primitive::Points);
+    define("EDGES", edges);
+    define("COLORS", !data.colors.empty() && material.vertexColors);
+    define("TEXTURE", material.texture && !data.texcoords.empty());
+    define("NEEDS_NORMAL", shader == Shader::Normals || shader == Shader::CloudTint || shader == Shader::SphereRim);
+    define("NEEDS_PLACE", edges || (shader != Shader::Surface && shader != Shader::Normals && shader != Shader::CloudTint));
+    GLuint& program = surfaces_[defines];
+    if (!program) program = makeProgram("surface.vert", "surface.frag", defines);
+    return program;
+}
+
+void Gl::drawElements(const Buffers& buffers, const Geometry& geometry) {
+    glBindVertexArray(buffers.array);
+    if (geometry.data().primitive == Primitive::Points) glDrawArrays(GL_POINTS, 0, GLsizei(geometry.numVertices()));
+    else glDrawElements(GL_TRIANGLES, GLsizei(geometry.data().indices.size()), GL_UNSIGNED_INT, nullptr);
+}
+
+void Gl::fillScreen(GLuint program) {
+    glUseProgram(program);
+    glBindVertexArray(noArray_);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+}
+
+void setMatrices(const Frame& frame, const DrawItem& item) {
+    const Matrix4f viewFromModel = frame.viewFromWorld * item.worldFromModel, clipFromModel = frame.clipFromView * viewFromModel;
+    glUniformMatrix4fv(0, 1, false, clipFromModel.data());
+    glUniformMatrix4fv(1, 1, false, viewFromModel.data());
+    glUniformMatrix4fv(2, 1, false, item.worldFromModel.data());
+    const float scale = item.worldFromModel.col(0).head<3>().norm();
+    glUniform3f(3, item.geometry->data().pointSize * scale * frame.clipFromView(1, 1) * float(frame.height) / 2, 1.5f, 7);
+}
+
+void Gl::drawOcclusion(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {
+    if (!occlusion_) occlusion_ = makeProgram("screen.vert", "occlusion.frag"), blur_ = makeProgram("screen.vert", "blur.frag");
+    glBindFramebuffer(GL_FRAMEBUFFER, t.plain);
+    glDepthMask(true);
+    glEnable(GL_DEPTH_TEST);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glUseProgram(depthOnly_);
+    Box box;
+    for (const DrawItem* item : items) {
+        if (item->material.transparent() || item->opacity < 1 || !item->material.writesDepth || !item->material.readsDepth) continue;
+        if (item->geometry->data().primitive == Primitive::Points) continue;
+        (item->material.doubleSided ? glDisable : glEnable)(GL_CULL_FACE);
+        setMatrices(frame, *item);
+        drawElements(upload(item->geometry), *item->geometry);
+        const Box& own = item->geometry->bounds();
+        for (int i = 0; i < 8 && !own.empty(); ++i) {
+            const Vector3f corner((i & 1 ? own.high : own.low).x(), (i & 2 ? own.high : own.low).y(), (i & 4 ? own.high : own.low).z());
+            box.add((item->worldFromModel * corner.homogeneous()).head<3>());
+        }
+    }
+    glDisable(GL_DEPTH_TEST);
+    glDisable(GL_CULL_FACE);
+    glBindFramebuffer(GL_FRAMEBUFFER, t.occlusion[0]);
+    glBindTextureUnit(0, t.plainDepth);
+    glUseProgram(occlusion_);
+    const Matrix4f viewFromClip = frame.clipFromView.inverse();
+    const bool perspective = frame.clipFromView(3, 3) == 0;
+    glUniformMatrix4fv(0, 1, false, viewFromClip.data());
+    // Corners of a shoe are smaller than those of a room.
+    glUniform4f(1, float(t.width), float(t.height), std::min(frame.occlusionRadius, box.radius() * 0.35f), frame.occlusion);
+    glUniform2f(2, frame.clipFromView(1, 1) * float(frame.height) / 2, perspective ? 0 : 1);
+    fillScreen(occlusion_);
+    glBindFramebuffer(GL_FRAMEBUFFER, t.occlusion[1]);
+    glBindTextureUnit(0, t.occlusionImage[0]);
+    glBindTextureUnit(1, t.plainDepth);
+    fillScreen(blur_);
+}
+
+void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
+    const Material& m = item.material;
+    const GLuint program = surfaceProgram(item, occlusion);
+    const bool edges = m.lines && item.geometry->data().primitive == Primitive::Triangles;
+    Buffers& b = upload(item.geometry);
+    glUseProgram(program);
+    setMatrices(frame, item);
+    glUniform4f(4, m.color.red, m.color.green, m.color.blue, m.color.alpha * item.opacity);
+    glUniform4fv(5, 1, m.parameters.data());
+    glUniformMatrix4fv(6, 1, false, m.parameterMatrix.data());
+    glUniform1f(7, m.direction);
+    glUniform2f(8, frame.ambientLight / 1000, frame.headLight / 1000);
+    glUniform1i(9, frame.clipFromView(3, 3) == 0);
+    if (m.texture) glBindTextureUnit(0, upload(m.texture));
+    if (edges) {
+        if (!b.corners) {
+            glCreateTextures(GL_TEXTURE_BUFFER, 1, &b.corners);
+            glTextureBuffer(b.corners, GL_R32F, b.positions);
+            glCreateTextures(GL_TEXTURE_BUFFER, 1, &b.faces);
+            glTextureBuffer(b.faces, GL_R32UI, b.indices);
+        }
+        glBindTextureUnit(2, b.corners);
+        glBindTextureUnit(3, b.faces);
+    }
+    (m.transparent() || item.opacity < 1 || m.shader == Shader::PlaneCrop || m.shader == Shader::BoxCrop ? glEnable : glDisable)(GL_BLEND);
+    glBlendEquationSeparate(m.blend == Blend::Subtract ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
+    glBlendFuncSeparate(GL_SRC_ALPHA, m.blend == Blend::Alpha ? GL_ONE_MINUS_SRC_ALPHA : GL_ONE, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    (m.readsDepth || m.writesDepth ? glEnable : glDisable)(GL_DEPTH_TEST);
+    glDepthFunc(m.readsDepth ? GL_GEQUAL : GL_ALWAYS);
+    glDepthMask(m.writesDepth);
+    (m.doubleSided ? glDisable : glEnable)(GL_CULL_FACE);
+    drawElements(b, *item.geometry);
+}
+
+void Gl::drawOutlines(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {
+    if (std::none_of(items.begin(), items.end(), [](auto* item) { return item->outlined; })) return;
+    if (!mask_) mask_ = makeProgram("surface.vert", "mask.frag"), outline_ = makeProgram("screen.vert", "outline.frag");
+    GLint into;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &into);
+    glBindFramebuffer(GL_FRAMEBUFFER, t.mask);
+    glDisable(GL_DEPTH_TEST);
+    glDisable(GL_BLEND);
+    glDisable(GL_CULL_FACE);
+    const float nothing[4]{};
+    glClearBufferfv(GL_COLOR, 0, nothing);
+    glUseProgram(mask_);
+    for (const DrawItem* item : items) {
+        if (!item->outlined) continue;
+        setMatrices(frame, *item);
+        drawElements(upload(item->geometry), *item->geometry);
+    }
+    glBindFramebuffer(GL_FRAMEBUFFER, GLuint(into));
+    glEnable(GL_BLEND);
+    glBlendEquation(GL_FUNC_ADD);
+    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glBindTextureUnit(0, t.maskImage);
+    glUseProgram(outline_);
+    glUniform4f(0, frame.outline.red, frame.outline.green, frame.outline.blue, frame.outline.alpha);
+    glUniform1f(1, std::clamp(float(frame.height) / 320, 1.5f, 4.f));
+    fillScreen(outline_);
+}
+
+/// What is drawn first: by rendering order, solid things before transparent ones, those from far to near.
+std::vector<const DrawItem*> drawingOrder(const Frame& frame) {
+    struct Entry { const DrawItem* item; bool transparent; float away; };
+    std::vector<Entry> entries;
+    for (const DrawItem& item : frame.items) {
+        if (!item.geometry || !item.geometry->numElements() || item.opacity <= 0) continue;
+        const Eigen::Vector4f center = frame.viewFromWorld * item.worldFromModel * item.geometry->bounds().center().homogeneous();
+        entries.push_back({&item, item.material.transparent() || item.opacity < 1, -center.z()});
+    }
+    std::stable_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+        if (a.item->renderingOrder != b.item->renderingOrder) return a.item->renderingOrder < b.item->renderingOrder;
+        if (a.transparent != b.transparent) return b.transparent;
+        return a.transparent && a.away > b.away;
+    });
+    std::vector<const DrawItem*> items;
+    for (const Entry& entry : entries) items.push_back(entry.item);
+    return items;
+}
+
+Picture Gl::draw(const Frame& frame) {
+    const auto start = std::chrono::steady_clock::now();
+    forgetUnused();
+    Picture picture;
+    if (frame.width < 1 || frame.height < 1) return picture;
+    Target& t = target(frame.width, frame.height, frame.resting);
+    glViewport(0, 0, frame.width, frame.height);
+    const auto items = drawingOrder(frame);
+
+    const bool occlusion = frame.resting && frame.occlusion > 0 &&
+                           std::any_of(items.begin(), items.end(), [](auto* item) { return item->material.lit || item->material.lines; });
+    if (occlusion) drawOcclusion(frame, t, items);
+
+    glBindFramebuffer(GL_FRAMEBUFFER, t.drawing);
+    glDepthMask(true);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glDisable(GL_BLEND);
+    glDisable(GL_DEPTH_TEST);
+    glDisable(GL_CULL_FACE);
+    if (frame.clearBackground) {
+        const float nothing[4]{};
+        glClearBufferfv(GL_COLOR, 0, nothing);
+    } else {
+        glUseProgram(background_);
+        glUniform4fv(0, 1, &frame.top.red);
+        glUniform4fv(1, 1, &frame.bottom.red);
+        fillScreen(background_);
+    }
+    if (occlusion) glBindTextureUnit(1, t.occlusionImage[1]);
+    for (const DrawItem* item : items) drawItem(frame, *item, occlusion);
+
+    if (frame.resting) {
+        glBlitNamedFramebuffer(t.drawing, t.result, 0, 0, t.width, t.height, 0, 0, t.width, t.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        glBindFramebuffer(GL_FRAMEBUFFER, t.result);
+    }
+    drawOutlines(frame, t, items);
+    picture.width = t.width, picture.height = t.height;
+    picture.bgra.resize(size_t(t.width) * t.height * 4);
+    glReadPixels(0, 0, t.width, t.height, GL_BGRA, GL_UNSIGNED_BYTE, picture.bgra.data());
+    picture.milliseconds = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    return picture;
+}
+
+}
+
+struct Renderer::State {
+    struct Job {
+        const void* client;
+        Frame frame;
+        std::function<void(Picture)> done;
+    };
+    std::mutex mutex, drawing;   ///< `drawing` is held while a job runs
+    std::condition_variable changed;
+    std::vector<Job> jobs;
+    bool ending = false, ready = false, works = false;
+    std::string description;
+    std::thread thread;
+
+    void run() {
+        std::unique_ptr<Gl> gl;
+        std::string text;
+        try {
+            gl = std::make_unique<Gl>();
+            text = gl->description;
+        } catch (const std::exception& error) {
+            text = error.what();
+            logLine("[scene] " + text);
+        }
+        std::unique_lock lock(mutex);
+        description = text, works = gl != nullptr, ready = true;
+        changed.notify_all();
+        for (;;) {
+            changed.wait(lock, [this] { return ending || !jobs.empty(); });
+            if (ending) return;
+            Job job = std::move(jobs.front());
+            jobs.erase(jobs.begin());
+            std::lock_guard busy(drawing);   // taken before `mutex` is given up, so that cancel() can rely on it
+            lock.unlock();
+            Picture picture;
+            try {
+                if (gl) picture = gl->draw(job.frame);
+            } catch (const std::exception& error) {
+                logLine(std::string("[scene] ") + error.what());
+            }
+            job.done(std::move(picture));
+            job = {};
+            lock.lock();
+        }
+    }
+};
+
+Renderer& Renderer::shared() {
+    static Renderer renderer;
+    return renderer;
+}
+
+Renderer::Renderer() : state_(std::make_unique<State>()) {
+    state_->thread = std::thread([this] { state_->run(); });
+}
+
+Renderer::~Renderer() {
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->ending = true;
+    }
+    state_->changed.notify_all();
+    state_->thread.join();
+}
+
+void Renderer::post(const void* client, Frame frame, std::function<void(Picture)> done) {
+    {
+        std::lock_guard lock(state_->mutex);
+        auto& jobs = state_->jobs;
+        auto earlier = std::find_if(jobs.begin(), jobs.end(), [&](auto& job) { return client && job.client == client; });
+        if (earlier != jobs.end()) *earlier = {client, std::move(frame), std::move(done)};
+        else jobs.push_back({client, std::move(frame), std::move(done)});
+    }
+    state_->changed.notify_all();
+}
+
+void Renderer::cancel(const void* client) {
+    {
+        std::lock_guard lock(state_->mutex);
+        std::erase_if(state_->jobs, [&](auto& job) { return job.client == client; });
+    }
+    std::lock_guard busy(state_->drawing);
+}
+
+Result<Picture> Renderer::draw(Frame frame) {
+    std::promise<Picture> drawn;
+    post(nullptr, std::move(frame), [&](Picture picture) { drawn.set_value(std::move(picture)); });
+    Picture picture = drawn.get_future().get();
+    if (picture.empty()) return Failure{state_->works ? "The picture can't be drawn" : description()};
+    return picture;
+}
+
+std::string Renderer::description() {
+    std::unique_lock lock(state_->mutex);
+    state_->changed.wait(lock, [this] { return state_->ready; });
+    return state_->description;
+}
+
+}

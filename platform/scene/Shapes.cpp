@@ -1,0 +1,122 @@
+#include "platform/scene/Shapes.h"
+
+#include "core/base/Parallel.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <cmath>
+
+namespace view3d {
+
+using Eigen::Matrix4f;
+using Eigen::Vector3f;
+
+GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors) {
+    GeometryData data;
+    data.positions = mesh.positions;
+    data.indices = mesh.indices;
+    const bool textured = mesh.numVertices() && mesh.isTextured();
+    data.normals = smoothNormals(data.positions, data.indices, textured);
+    if (textured) {
+        data.texcoords = mesh.texcoords;
+        parallelFor(mesh.numVertices(), [&](size_t i) { data.texcoords[i * 2 + 1] = 1 - data.texcoords[i * 2 + 1]; }, 1 << 16);
+    }
+    if (colors.size() == mesh.numVertices()) data.colors = std::move(colors);
+    return std::make_shared<const Geometry>(std::move(data));
+}
+
+Result<TexturePtr> readTexture(const std::filesystem::path& path) {
+    auto image = readImage(path, 0);
+    if (!image) return image.failure();
+    return std::make_shared<const Texture>(*image);
+}
+
+namespace {
+
+/// How much light the things above take from each place of the floor: their heights seen from
+/// below, spread the wider the higher they are.
+PixelsF shadowBelow(const Box& box, const std::vector<const DrawItem*>& casters, const Vector3f& center, float half) {
+    constexpr int size = 192;
+    PixelsF height(size, size, 1, INFINITY);
+    for (const DrawItem* caster : casters) {
+        const Geometry& geometry = *caster->geometry;
+        // Enough points of each face that a floor of large triangles leaves no gaps.
+        const size_t elements = geometry.numElements(), step = std::max<size_t>(1, elements / 200'000);
+        const bool points = geometry.data().primitive == Primitive::Points;
+        auto splat = [&](const Vector3f& model) {
+            const Vector3f p = caster->worldFromModel.topLeftCorner<3, 3>() * model + caster->worldFromModel.col(3).head<3>();
+            const int x = int(((p.x() - center.x()) / half + 1) / 2 * size), y = int(((p.z() - center.z()) / half + 1) / 2 * size);
+            if (x < 0 || y < 0 || x >= size || y >= size || !p.allFinite()) return;
+            height.at(x, y) = std::min(height.at(x, y), p.y() - box.low.y());
+        };
+        for (size_t e = 0; e < elements; e += step) {
+            if (points) { splat(geometry.position(e)); continue; }
+            const uint32_t* corner = &geometry.data().indices[e * 3];
+            const Vector3f a = geometry.position(corner[0]), b = geometry.position(corner[1]), c = geometry.position(corner[2]);
+            const float longest = std::max({(b - a).norm(), (c - b).norm(), (a - c).norm()});
+            const int n = std::clamp(int(longest / half * size / 2) + 1, 1, 2 * size);
+            for (int i = 0; i <= n; ++i)
+                for (int k = 0; k <= n - i; ++k) splat(a + (b - a) * (float(i) / n) + (c - a) * (float(k) / n));
+        }
+    }
+    // Three layers, each blurred by its height.
+    PixelsF shadow(size, size);
+    const float tall = std::max(box.high.y() - box.low.y(), 1e-3f), pixel = 2 * half / size;
+    struct { float below, blur, strength; } layers[] = {{0.03f, 0.025f, 0.30f}, {0.25f, 0.10f, 0.20f}, {1.1f, 0.25f, 0.16f}};
+    for (auto& layer : layers) {
+        PixelsF now(size, size), next(size, size);
+        for (size_t i = 0; i < now.data.size(); ++i) now.data[i] = height.data[i] <= layer.below * tall + pixel / 2 ? 1.f : 0.f;
+        const int reach = std::clamp(int(layer.blur * std::min(tall, half) / pixel / 1.5f), 1, size / 6);
+        for (int pass = 0; pass < 6; ++pass) {   // three box blurs each way come near a Gaussian
+            for (int y = 0; y < size; ++y) {
+                float sum = 0;
+                for (int x = -reach; x < size; ++x) {
+                    if (x + reach < size) sum += now.at(x + reach, y);
+                    if (x - reach > 0) sum -= now.at(x - reach - 1, y);
+                    if (x >= 0) next.at(y, x) = sum / float(2 * reach + 1);   // turned, so that passes alternate
+                }
+            }
+            std::swap(now, next);
+        }
+        for (size_t i = 0; i < now.data.size(); ++i) shadow.data[i] += now.data[i] * layer.strength;
+    }
+    return shadow;
+}
+
+}
+
+DrawItem ground(const Box& box, const std::vector<const DrawItem*>& casters, const Color& color) {
+    const float wide = std::max({box.high.x() - box.low.x(), box.high.z() - box.low.z(), (box.high.y() - box.low.y()) / 2, 0.05f});
+    const float shadowHalf = wide * 1.1f, reach = wide * 4;
+    // Cells of a round size, about five below the model.
+    const float raw = wide / 2.5f, power = std::pow(10.f, std::floor(std::log10(raw)));
+    const float cell = raw / power < 2 ? power : raw / power < 5 ? 2 * power : 5 * power;
+
+    const PixelsF shadow = shadowBelow(box, casters, box.center(), shadowHalf);
+    Pixels8 image(shadow.width, shadow.height, 4);
+    for (size_t i = 0; i < shadow.data.size(); ++i) image.data[i * 4 + 3] = uint8_t(std::clamp(shadow.data[i], 0.f, 1.f) * 255);
+
+    GeometryData data;
+    const int cells = 16;
+    for (int y = 0; y <= cells; ++y)
+        for (int x = 0; x <= cells; ++x) {
+            const float px = (float(x) / cells * 2 - 1) * reach, pz = (float(y) / cells * 2 - 1) * reach;
+            data.positions.insert(data.positions.end(), {px, 0, pz});
+            data.texcoords.insert(data.texcoords.end(), {px / shadowHalf / 2 + 0.5f, pz / shadowHalf / 2 + 0.5f});
+            if (x == cells || y == cells) continue;
+            const uint32_t i = uint32_t(y * (cells + 1) + x), below = i + cells + 1;
+            data.indices.insert(data.indices.end(), {i, below, i + 1, i + 1, below, below + 1});
+        }
+    DrawItem item;
+    item.geometry = std::make_shared<const Geometry>(std::move(data));
+    item.material.shader = Shader::Ground;
+    item.material.lit = false;
+    item.material.writesDepth = false;
+    item.material.color = color;
+    item.material.texture = std::make_shared<const Texture>(image);
+    item.material.parameters = {cell, reach, 0, 0};
+    item.worldFromModel.col(3) << box.center().x(), box.low.y() - 0.002f * wide, box.center().z(), 1;
+    return item;
+}
+
+}

@@ -1,0 +1,3 @@
+// Marks what gets an outline.
+out float result;
+void main() { result = 1; }
