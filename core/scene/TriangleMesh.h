@@ -1,0 +1,28 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace zol {
+
+/// A triangle mesh in metres. Every index in `faces` has its vertex.
+struct TriangleMesh {
+    std::vector<Eigen::Vector3f> vertices;
+    std::vector<uint32_t> faces;                ///< three vertices per triangle
+    std::vector<Eigen::Vector3f> face_normals;  ///< unit length, or zero for a face without area
+
+    size_t num_faces() const { return faces.size() / 3; }
+    const uint32_t* face(size_t f) const { return &faces[3 * f]; }
+    const Eigen::Vector3f& corner(size_t f, int k) const { return vertices[faces[3 * f + size_t(k)]]; }
+
+    /// Computes the face normals unless there is one for each face.
+    void ensure_normals();
+};
+
+/// Reads any OBJ file that this program writes. Of a textured one, vertices that were doubled along the
+/// borders of its texture become one again. Throws std::runtime_error for an unreadable or empty mesh.
+TriangleMesh load_obj_mesh(const std::string& path);
+
+}

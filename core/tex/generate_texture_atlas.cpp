@@ -1,0 +1,160 @@
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/tex/rectangular_bin.h"
+#include "core/tex/texture_atlas.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <stdexcept>
+
+namespace tex {
+namespace {
+
+constexpr int padding = 4;  // free pixels around each patch
+constexpr int MAX_TEXTURE_SIZE = 16384, preferredSize = 8192, smallestSize = 256;
+constexpr int firstSize = 1024, growth = 1024, largestSize = 32768;
+
+int64_t area(const TexturePatch& patch) { return int64_t(patch.image.width) * patch.image.height; }
+
+std::optional<std::vector<Rect>> pack(const std::vector<TexturePatch>& patches, int size) {
+    RectangularBin bin(size, size);
+    std::vector<Rect> places;
+    for (const TexturePatch& patch : patches) {
+        auto place = bin.insert(patch.image.width + 2 * padding, patch.image.height + 2 * padding);
+        if (!place) {
+            logFormat(" Could not pack patch %zu", places.size());
+            return {};
+        }
+        places.push_back(*place);
+    }
+    return places;
+}
+
+Eigen::Vector3f meanColour(const TexturePatch& patch) {
+    Eigen::Vector3d sum(0, 0, 0);
+    double count = 0;
+    for (size_t i = 0; i < patch.validity_mask.data.size(); ++i)
+        if (patch.validity_mask.data[i]) sum += Eigen::Vector3f::Map(&patch.image.data[3 * i]).cast<double>(), ++count;
+    return count ? Eigen::Vector3f((sum / count).cast<float>()) : Eigen::Vector3f(0.5f, 0.5f, 0.5f);
+}
+
+// The patch with its padding, where colours spread from the valid pixels outwards; what they don't reach gets `rest`.
+PixelsF paddedImage(const TexturePatch& patch, const Eigen::Vector3f& rest) {
+    PixelsF image(patch.image.width + 2 * padding, patch.image.height + 2 * padding, 3);
+    Pixels8 valid(image.width, image.height);
+    for (int y = 0; y < patch.image.height; ++y) {
+        std::copy_n(patch.image.row(y), 3 * patch.image.width, &image.at(padding, y + padding));
+        std::copy_n(patch.validity_mask.row(y), patch.image.width, &valid.at(padding, y + padding));
+    }
+
+    struct Position { int x, y; };
+    auto forNeighbours = [&](Position p, auto&& body) {
+        for (int y = std::max(p.y - 1, 0); y <= std::min(p.y + 1, image.height - 1); ++y)
+            for (int x = std::max(p.x - 1, 0); x <= std::min(p.x + 1, image.width - 1); ++x) body(x, y);
+    };
+    constexpr uint8_t waiting = 1;
+    std::vector<Position> border, next;
+    auto addNeighbours = [&](Position p, std::vector<Position>& to) {
+        forNeighbours(p, [&](int x, int y) {
+            if (valid.at(x, y) == 0) valid.at(x, y) = waiting, to.push_back({x, y});
+        });
+    };
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x)
+            if (valid.at(x, y) == 255) addNeighbours({x, y}, border);
+    for (int round = 0; round <= padding && !border.empty(); ++round) {
+        for (Position p : border) {
+            Eigen::Vector3f sum(0, 0, 0);
+            float weights = 0;
+            forNeighbours(p, [&](int x, int y) {
+                float weight = x == p.x || y == p.y ? 2 : 1;
+                if (valid.at(x, y) == 255) sum += weight * Eigen::Vector3f::Map(&image.at(x, y)), weights += weight;
+            });
+            Eigen::Vector3f::Map(&image.at(p.x, p.y)) = sum / weights;
+        }
+        for (Position p : border) valid.at(p.x, p.y) = 255;
+        next.clear();
+        for (Position p : border) addNeighbours(p, next);
+        border.swap(next);
+    }
+    for (size_t i = 0; i < valid.data.size(); ++i)
+        if (valid.data[i] != 255) Eigen::Vector3f::Map(&image.data[3 * i]) = rest;
+    return image;
+}
+
+uint8_t toByte(float light, bool gamma) {
+    light = std::clamp(light, 0.f, 1.f);
+    return uint8_t((gamma ? std::pow(light, 1 / 2.2f) : light) * 255 + 0.5f);
+}
+
+}
+
+int calculate_texture_size(const std::vector<TexturePatch>& patches) {
+    int widest = 0;
+    int64_t total = 0;
+    for (const TexturePatch& patch : patches) {
+        int64_t width = patch.image.width + 2 * padding, height = patch.image.height + 2 * padding;
+        widest = int(std::max({int64_t(widest), width, height}));
+        if (width * height > 2 * area(patch)) break;  // from here on they are small and fill the gaps
+        total += width * height;
+    }
+    int size = MAX_TEXTURE_SIZE;
+    if (widest < preferredSize && total < int64_t(8) * preferredSize * preferredSize) size = preferredSize;
+    while (size > smallestSize && widest < size / 2 && double(total) / (double(size) * size) < 0.2) size /= 2;
+    return size;
+}
+
+TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Settings& settings) {
+    if (patches.empty()) throw std::runtime_error("no face could be textured");
+    std::stable_sort(patches.begin(), patches.end(), [](auto& a, auto& b) { return area(a) > area(b); });
+    logFormat("  Packing %zu texture patches --------", patches.size());
+    int size = std::max(firstSize, calculate_texture_size(patches));
+    auto places = pack(patches, size);
+    while (!places) {
+        size += growth;
+        if (size > largestSize) throw std::runtime_error("The texture is too large for one image; simplify the mesh");
+        places = pack(patches, size);
+    }
+    logFormat(" Succesfully packed atlas with size: %4i", size);
+
+    std::vector<Eigen::Vector3f> means(patches.size());
+    parallelFor(patches.size(), [&](size_t i) { means[i] = meanColour(patches[i]); });
+    Eigen::Vector3f background(0, 0, 0);  // shows where a distant view takes a few texels together
+    double total = 0;
+    for (size_t i = 0; i < patches.size(); ++i) total += double(area(patches[i]));
+    for (size_t i = 0; i < patches.size(); ++i) background += means[i] * float(double(area(patches[i])) / total);
+
+    TextureAtlas atlas;
+    std::vector<size_t> firstFace;
+    for (const TexturePatch& patch : patches) {
+        firstFace.push_back(atlas.faces.size());
+        atlas.faces.insert(atlas.faces.end(), patch.faces.begin(), patch.faces.end());
+    }
+    atlas.texcoords.resize(3 * atlas.faces.size());
+    atlas.image = Pixels8(size, size, 3);
+    auto put = [&](uint8_t* to, const Eigen::Vector3f& colour) {
+        for (int c = 0; c < 3; ++c) to[c] = toByte(colour[c], settings.gamma_correction);
+    };
+    parallelFor(size_t(size), [&](size_t y) {
+        uint8_t* row = atlas.image.row(int(y));
+        put(row, background);
+        for (size_t i = 3; i < 3 * size_t(size); ++i) row[i] = row[i - 3];
+    }, 64);
+    parallelFor(patches.size(), [&](size_t i) {
+        const Rect& place = (*places)[i];
+        PixelsF image = paddedImage(patches[i], means[i]);
+        for (int y = 0; y < image.height; ++y)
+            for (int x = 0; x < image.width; ++x)
+                put(&atlas.image.at(place.min_x + x, place.min_y + y), Eigen::Vector3f::Map(&image.at(x, y)));
+        // Whole numbers are pixel centres in a patch; in a texture they are at halves.
+        Eigen::Vector2f origin = Eigen::Vector2f(float(place.min_x), float(place.min_y)).array() + (padding + 0.5f);
+        for (size_t k = 0; k < patches[i].texcoords.size(); ++k)
+            atlas.texcoords[3 * firstFace[i] + k] = (patches[i].texcoords[k] + origin) / float(size);
+        patches[i] = TexturePatch(0, {}, {}, {});
+    });
+    return atlas;
+}
+
+}

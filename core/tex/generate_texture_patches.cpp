@@ -1,0 +1,128 @@
+#include "core/tex/generate_texture_patches.h"
+
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cassert>
+#include <cmath>
+
+namespace tex {
+namespace {
+
+// Faces to cut out together, with their places in the view's image.
+struct PatchCandidate {
+    std::vector<uint32_t> faces;
+    std::vector<Eigen::Vector2f> pixels;
+    Eigen::AlignedBox2i box;
+};
+
+PatchCandidate generate_candidate(const zol::TriangleMesh& mesh, const TextureView& view, std::vector<uint32_t> faces) {
+    PatchCandidate candidate;
+    for (uint32_t f : faces)
+        for (int k = 0; k < 3; ++k) {
+            Eigen::Vector2f pixel = view.pixel_coords(mesh.corner(f, k));
+            assert(view.valid_pixel(pixel));  // else the view would have had no cost for the face
+            candidate.pixels.push_back(pixel);
+            candidate.box.extend(pixel.array().floor().matrix().cast<int>());
+            candidate.box.extend(pixel.array().ceil().matrix().cast<int>());
+        }
+    candidate.faces = std::move(faces);
+    return candidate;
+}
+
+// A group whose box lies within another's is in its image already.
+void mergeContained(std::vector<PatchCandidate>& candidates) {
+    for (size_t i = 0; i < candidates.size(); ++i)
+        for (size_t j = 0; j < candidates.size(); ++j) {
+            PatchCandidate &outer = candidates[i], &inner = candidates[j];
+            if (i == j || outer.faces.empty() || inner.faces.empty() || !outer.box.contains(inner.box)) continue;
+            outer.faces.insert(outer.faces.end(), inner.faces.begin(), inner.faces.end());
+            outer.pixels.insert(outer.pixels.end(), inner.pixels.begin(), inner.pixels.end());
+            inner.faces.clear();
+        }
+    std::erase_if(candidates, [](const PatchCandidate& c) { return c.faces.empty(); });
+}
+
+// Cuts the box and a frame of one pixel around it; outside the photograph its border repeats.
+TexturePatch cut(const Pixels8& photo, PatchCandidate candidate, UniGraph::Label label, const std::array<float, 256>& lightOf) {
+    Eigen::Vector2i origin = candidate.box.min() - Eigen::Vector2i(1, 1), size = candidate.box.sizes() + Eigen::Vector2i(3, 3);
+    PixelsF image(size.x(), size.y(), 3);
+    for (int y = 0; y < size.y(); ++y) {
+        float* to = image.row(y);
+        for (int x = 0; x < size.x(); ++x) {
+            const uint8_t* from = &photo.at(std::clamp(origin.x() + x, 0, photo.width - 1), std::clamp(origin.y() + y, 0, photo.height - 1));
+            for (int c = 0; c < 3; ++c) *to++ = lightOf[from[c]];
+        }
+    }
+    for (Eigen::Vector2f& p : candidate.pixels) p -= origin.cast<float>();
+    return {label, std::move(candidate.faces), std::move(candidate.pixels), std::move(image)};
+}
+
+// Where the vertices lie in the patches from `first` on.
+void addProjections(const std::vector<TexturePatch>& patches, size_t first, const zol::TriangleMesh& mesh,
+                    const MeshAdjacency& adjacency, VertexProjections& projections) {
+    struct Place { uint32_t patch = ~0u, face = 0; };
+    std::vector<Place> places(mesh.num_faces());
+    for (size_t p = first; p < patches.size(); ++p)
+        for (size_t i = 0; i < patches[p].faces.size(); ++i) places[patches[p].faces[i]] = {uint32_t(p), uint32_t(i)};
+
+    parallelFor(mesh.vertices.size(), [&](size_t v) {
+        std::vector<VertexProjection>& own = projections[v];
+        for (uint32_t f : adjacency[v].faces) {
+            Place place = places[f];
+            if (place.patch == ~0u) continue;
+            auto known = std::find_if(own.begin(), own.end(), [&](auto& p) { return p.patch_id == place.patch; });
+            if (known == own.end()) {
+                size_t corner = size_t(std::find(mesh.face(f), mesh.face(f) + 3, v) - mesh.face(f));
+                known = own.insert(own.end(), {place.patch, patches[place.patch].texcoords[3 * place.face + corner], {}});
+            }
+            known->faces.push_back(f);
+        }
+        std::sort(own.begin(), own.end(), [](auto& a, auto& b) { return a.patch_id < b.patch_id; });
+    }, 1024);
+}
+
+}
+
+TexturePatches generate_texture_patches(const UniGraph& graph, const zol::TriangleMesh& mesh, const MeshAdjacency& adjacency,
+                                        std::vector<TextureView>& views, const Settings& settings, const Job& job) {
+    std::array<float, 256> lightOf;
+    for (size_t i = 0; i < lightOf.size(); ++i) lightOf[i] = std::pow(float(i) / 255, settings.gamma_correction ? 2.2f : 1.f);
+
+    std::vector<std::vector<TexturePatch>> ofView(views.size());
+    std::atomic<size_t> done{0};
+    parallelFor(views.size(), [&](size_t v) {
+        auto label = UniGraph::Label(v + 1);
+        std::vector<PatchCandidate> candidates;
+        for (auto& faces : graph.get_subgraphs(label)) candidates.push_back(generate_candidate(mesh, views[v], std::move(faces)));
+        mergeContained(candidates);
+        if (!candidates.empty() && !job.cancelled()) {
+            if (!views[v].load_image()) throw std::runtime_error("Can't read the image \"" + views[v].image_file() + "\" any more");
+            for (PatchCandidate& candidate : candidates)
+                ofView[v].push_back(cut(views[v].get_image(), std::move(candidate), label, lightOf));
+            views[v].release_image();
+        }
+        job.report(float(++done) / float(views.size()));
+    });
+
+    TexturePatches result;
+    std::vector<TexturePatch>& patches = result.patches;
+    for (auto& own : ofView) std::move(own.begin(), own.end(), std::back_inserter(patches));
+    const size_t cutPatches = patches.size();
+    result.projections.resize(mesh.vertices.size());
+    addProjections(patches, 0, mesh, adjacency, result.projections);
+
+    constexpr std::array names{"filled", "num_too_many_verts", "num_no_disk", "num_no_border", "num_border_mismatch", "num_low_length", "num_numeric"};
+    std::array<size_t, names.size()> counts{};
+    for (const auto& hole : graph.get_subgraphs(0)) ++counts[size_t(fill_hole(hole, mesh, adjacency, result.projections, patches))];
+    addProjections(patches, cutPatches, mesh, adjacency, result.projections);
+    for (size_t i = 0; i < names.size(); ++i) logFormat(" %40s   %10zu", names[i], counts[i]);
+    logFormat("\t%zu texture patches.", cutPatches);
+    return result;
+}
+
+}

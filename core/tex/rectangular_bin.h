@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+namespace tex {
+
+/// An integer rectangle; the upper bounds are exclusive.
+struct Rect {
+    int min_x, min_y, max_x, max_y;
+    int width() const { return max_x - min_x; }
+    int height() const { return max_y - min_y; }
+    bool operator==(const Rect&) const = default;
+};
+
+/// Places rectangles in a larger one, side by side. Free space is kept as rectangles that don't overlap.
+class RectangularBin {
+public:
+    RectangularBin(int width, int height) : free_{{0, 0, width, height}} {}
+
+    /// Where the rectangle lies, or nothing when no free space is large enough.
+    std::optional<Rect> insert(int width, int height);
+
+private:
+    std::vector<Rect> free_;
+};
+
+}

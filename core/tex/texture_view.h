@@ -1,0 +1,81 @@
+#pragma once
+
+#include "core/base/Pixels.h"
+#include "core/geometry/Camera2.h"
+#include "core/scene/TriangleMesh.h"
+#include "core/tex/settings.h"
+
+#include <Eigen/Core>
+#include <string>
+#include <vector>
+
+namespace tex {
+
+/// A face as one view shows it.
+struct FaceViewInfo {
+    uint16_t view;                ///< its place in the list of views
+    float quality = 0;            ///< the visible area in pixels, weighted; 0 for what can't be used
+    Eigen::Vector3f mean_colour;  ///< red, green, blue; 1 is full
+};
+
+/// One photograph prepared for texturing: where it was taken and, while a stage works on it, its pixels.
+class TextureView {
+public:
+    /// `scale` is the size at which the photograph is used. One that can't be read gets no pixels and sees nothing.
+    TextureView(const FrameData& frame, float scale);
+
+    const std::string& image_file() const { return image_file_; }
+    int width() const { return width_; }
+    int height() const { return height_; }
+    const Eigen::Vector3f& camera_pos() const { return camera_pos_; }
+    float motion_quality() const { return motion_quality_; }
+    /// Whether the photograph turned out to have more than one channel; the image has three in any case.
+    bool has_colour() const { return has_colour_; }
+
+    /// Decodes and scales the photograph. False when that isn't possible, which the log tells.
+    bool load_image();
+    const Pixels8& get_image() const { return image_; }
+    void release_image() { image_ = {}; }
+
+    /// World point to pixel position with whole numbers at pixel centres. Not finite behind the camera.
+    Eigen::Vector2f pixel_coords(const Eigen::Vector3f& world) const;
+    /// Whether all four pixels around a position lie in the image.
+    bool valid_pixel(const Eigen::Vector2f& p) const {
+        return p.x() >= 0 && p.y() >= 0 && p.x() < float(width_ - 1) && p.y() < float(height_ - 1);
+    }
+
+    /// Area and mean colour of a triangle between valid pixels. Needs the image.
+    void get_face_info(const Eigen::Vector2f& a, const Eigen::Vector2f& b, const Eigen::Vector2f& c, FaceViewInfo& info) const;
+
+private:
+    std::string image_file_;
+    int width_ = 0, height_ = 0;
+    Eigen::Vector3f camera_pos_;
+    Eigen::Matrix<float, 3, 4> pixel_from_world_;
+    float motion_quality_;
+    bool has_colour_ = false;
+    Pixels8 image_;
+};
+
+/// What the run's need of memory is estimated from.
+struct TexturingParams {
+    float avg_edge_length;  ///< metres
+    bool is_phone;
+    size_t num_faces, num_vertices, num_imgs;
+};
+
+struct TexturingEstimate {
+    int image_step_size;       ///< every how many-th frame becomes a view
+    float image_scale_factor;  ///< 1 is full size
+};
+
+/// Chooses the most and largest photographs whose texturing fits into the device's memory.
+/// Throws std::invalid_argument when nothing fits.
+TexturingEstimate estimate_texturing_params(const TexturingParams& params);
+
+/// The views of a capture, in its order. `num_imgs` of `params` is found here.
+/// Throws an exception with a sentence for the user when there is nothing to texture from.
+std::vector<TextureView> generate_texture_views(const std::string& frames_dir, const std::string& images_dir,
+                                                TexturingParams params, const Settings& settings);
+
+}
