@@ -59,5 +59,8 @@ bool wantsJson();
 /// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels.
 Job terminalJob(const std::string& title);
 
+/// Opens the window on its first screen and returns when it is closed.
+void openWindow();
+
 /// Parses the command line and runs it. Returns the exit status.
 int runCommandLine(int count, char** arguments);

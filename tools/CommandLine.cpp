@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <iterator>
 #include <sstream>
 #include <unistd.h>
@@ -151,7 +152,8 @@ int runCommandLine(int count, char** arguments) {
         if (!parsed.has("verbose")) setLogSink([](std::string_view) {});
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {
-            printHelp();
+            bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
+            if (display) openWindow(); else printHelp();
             return 0;
         }
         command->run(parsed);

@@ -1,10 +1,12 @@
 #include "tools/Command.h"
 
 extern const Command viewCommand;
+extern const Command screenCommand;
 
 const std::vector<Command>& commands() {
     static const std::vector<Command> all{
         viewCommand,
+        screenCommand,
     };
     return all;
 }

@@ -1,0 +1,170 @@
+import QtQuick
+import QtQuick.Controls
+import QtQuick.Templates as T
+import Orvalis
+
+Item {
+    id: view
+    required property FormRow row
+    property bool first: false
+    readonly property bool pressable: row.kind === FormRow.Button || row.kind === FormRow.Link
+    readonly property bool wide: row.kind === FormRow.Area || Theme.compact && (row.kind === FormRow.Slider || row.kind === FormRow.Choice && row.options.length > 2)
+
+    objectName: "row-" + row.title
+    height: wide ? control.y + control.height + 12 : 56
+    opacity: row.enabled ? 1 : 0.4
+    enabled: row.enabled
+
+    Rectangle { visible: !view.first; x: 16; width: parent.width - 16; height: 1; color: Theme.line }
+    T.AbstractButton {
+        id: button
+        visible: view.pressable
+        objectName: "press-" + view.row.title
+        anchors.fill: parent
+        onClicked: view.row.press()
+        Accessible.name: view.row.title
+        background: Rectangle {
+            radius: 16
+            color: button.hovered || button.down ? Theme.field : "transparent"
+            opacity: 0.5
+            border { width: button.visualFocus ? 2 : 0; color: Theme.accent }
+        }
+    }
+    Text {
+        id: title
+        x: 16
+        height: view.wide ? 44 : parent.height
+        width: view.wide || view.pressable ? parent.width - 32 : parent.width - control.width - 44
+        text: view.row.title
+        elide: Text.ElideRight
+        verticalAlignment: Text.AlignVCenter
+        color: view.row.destructive ? Theme.danger : view.row.kind === FormRow.Button ? Theme.accent : Theme.text
+        font { pixelSize: 16; weight: Font.Medium }
+    }
+    Loader {
+        id: control
+        x: view.wide ? 16 : view.width - width - 16
+        y: view.wide ? 42 : (view.height - height) / 2
+        width: view.wide ? view.width - 32 : implicitWidth
+        sourceComponent: [toggle, choice, stepper, slider, text, area, null, link, label][view.row.kind]
+    }
+
+    Component {
+        id: toggle
+        ToggleSwitch {
+            objectName: "switch-" + view.row.title
+            checked: view.row.value
+            onToggled: {
+                view.row.value = checked
+                checked = Qt.binding(() => view.row.value)   // the model may have refused
+            }
+        }
+    }
+    Component {
+        id: choice
+        Segmented {
+            names: view.row.options
+            current: view.row.value
+            onPicked: index => view.row.value = index
+        }
+    }
+    Component {
+        id: stepper
+        Row {
+            spacing: 6
+            Text {
+                objectName: "value-" + view.row.title
+                text: view.row.valueText
+                width: 40
+                height: 40
+                horizontalAlignment: Text.AlignHCenter
+                verticalAlignment: Text.AlignVCenter
+                color: Theme.text
+                font { pixelSize: 17; weight: Font.DemiBold }
+            }
+            IconButton {
+                objectName: "less-" + view.row.title
+                symbol: "minus"
+                ground: Theme.field
+                width: 40
+                height: 40
+                enabled: view.row.value > view.row.least
+                onClicked: view.row.value = view.row.value - view.row.step
+            }
+            IconButton {
+                objectName: "more-" + view.row.title
+                symbol: "plus"
+                ground: Theme.field
+                width: 40
+                height: 40
+                enabled: view.row.value < view.row.most
+                onClicked: view.row.value = view.row.value + view.row.step
+            }
+        }
+    }
+    Component {
+        id: slider
+        Row {
+            spacing: 10
+            ValueSlider {
+                objectName: "slider-" + view.row.title
+                width: view.wide ? view.width - 32 - 90 : 220
+                from: view.row.least
+                to: view.row.most
+                stepSize: view.row.step
+                value: view.row.value
+                onMoved: view.row.value = value
+            }
+            Text {
+                width: 80
+                height: 32
+                text: view.row.valueText
+                horizontalAlignment: Text.AlignRight
+                verticalAlignment: Text.AlignVCenter
+                color: Theme.soft
+                font.pixelSize: 15
+            }
+        }
+    }
+    Component {
+        id: text
+        InputField {
+            objectName: "input-" + view.row.title
+            implicitWidth: Math.min(280, view.width * 0.5)
+            implicitHeight: 40
+            text: view.row.value
+            placeholderText: view.row.detail
+            echoMode: view.row.secret ? TextInput.Password : TextInput.Normal
+            inputMethodHints: view.row.digits ? Qt.ImhDigitsOnly : Qt.ImhNone
+            onTextEdited: view.row.value = text
+        }
+    }
+    Component {
+        id: area
+        TextArea {
+            objectName: "input-" + view.row.title
+            implicitHeight: Math.max(110, contentHeight + 24)
+            text: view.row.value
+            placeholderText: view.row.detail
+            placeholderTextColor: Theme.soft
+            wrapMode: TextEdit.Wrap
+            color: Theme.text
+            font.pixelSize: 16
+            selectByMouse: true
+            background: Rectangle { radius: 12; color: Theme.field }
+            onTextChanged: if (text !== view.row.value) view.row.value = text
+        }
+    }
+    Component { id: link; Icon { name: "caret-right"; size: 18; color: Theme.soft } }
+    Component {
+        id: label
+        Text {
+            objectName: "value-" + view.row.title
+            text: view.row.valueText
+            color: Theme.soft
+            font.pixelSize: 16
+            width: Math.min(implicitWidth, view.width * 0.6)
+            elide: Text.ElideMiddle
+        }
+    }
+}

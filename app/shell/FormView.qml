@@ -1,0 +1,57 @@
+import QtQuick
+import Orvalis
+
+// The sections and rows of a Form, as high as they need.
+Column {
+    id: view
+    required property Form form
+    spacing: 22
+
+    Repeater {
+        model: view.form.sections
+        Column {
+            id: section
+            required property var modelData
+            width: view.width
+            spacing: 8
+            Text {
+                visible: text
+                leftPadding: 16
+                width: parent.width
+                text: section.modelData.header
+                color: Theme.soft
+                font { pixelSize: 14; weight: Font.DemiBold }
+            }
+            Rectangle {
+                width: parent.width
+                height: rows.height
+                radius: 16
+                color: Theme.card
+                Column {
+                    id: rows
+                    width: parent.width
+                    Repeater {
+                        model: section.modelData.rows
+                        FormRowView {
+                            required property var modelData
+                            required property int index
+                            row: modelData
+                            first: index === 0
+                            width: rows.width
+                        }
+                    }
+                }
+            }
+            Text {
+                visible: text
+                leftPadding: 16
+                rightPadding: 16
+                width: parent.width
+                text: section.modelData.footer
+                wrapMode: Text.Wrap
+                color: Theme.soft
+                font.pixelSize: 13
+            }
+        }
+    }
+}

@@ -1,0 +1,56 @@
+import QtQuick
+import QtQuick.Controls
+import Orvalis
+
+// A page with a title bar. Back and close buttons appear where there is something to go back to.
+Rectangle {
+    id: page
+    property string title
+    property alias buttons: right.data
+    default property alias content: body.data
+    readonly property Layer stackLayer: StackView.view?.stackLayer ?? null
+    readonly property bool presented: stackLayer !== null && stackLayer.style !== Layer.Root
+
+    color: Theme.page
+    implicitHeight: 600
+
+    Item {
+        id: bar
+        width: parent.width
+        height: 64
+        IconButton {
+            objectName: "back"
+            visible: page.StackView.index > 0
+            x: 12
+            y: 10
+            symbol: "caret-left"
+            help: "Back"
+            ground: Theme.card
+            onClicked: Shell.back()
+        }
+        Text {
+            objectName: "title"
+            anchors { centerIn: parent }
+            width: parent.width - 2 * Math.max(68, right.width + 24)
+            horizontalAlignment: Text.AlignHCenter
+            elide: Text.ElideRight
+            text: page.title
+            color: Theme.text
+            font { pixelSize: 18; weight: Font.DemiBold }
+        }
+        Row {
+            anchors { right: parent.right; rightMargin: 12; verticalCenter: parent.verticalCenter }
+            spacing: 8
+            Row { id: right; spacing: 8 }
+            IconButton {
+                objectName: "close"
+                visible: page.presented
+                symbol: "x"
+                help: "Close"
+                ground: Theme.card
+                onClicked: Shell.close()
+            }
+        }
+    }
+    Item { id: body; anchors { fill: parent; topMargin: bar.height } }
+}

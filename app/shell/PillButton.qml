@@ -1,0 +1,44 @@
+import QtQuick
+import QtQuick.Templates as T
+import Orvalis
+
+T.AbstractButton {
+    id: button
+    property color tint: Theme.accent
+    property bool solid: false
+    property string symbol
+
+    implicitHeight: 46
+    implicitWidth: row.implicitWidth + 40
+    opacity: enabled ? 1 : 0.4
+    Accessible.name: text
+
+    background: Rectangle {
+        radius: 14
+        color: button.solid ? button.tint : Theme.field
+        opacity: button.down ? 0.75 : button.hovered ? 0.9 : 1
+        border { width: button.visualFocus ? 2 : 0; color: button.solid ? Theme.text : Theme.accent }
+    }
+    contentItem: Item {
+        Row {
+            id: row
+            anchors.centerIn: parent
+            spacing: 8
+            Icon {
+                visible: button.symbol
+                name: button.symbol
+                size: 20
+                color: label.color
+                height: label.height
+            }
+            Text {
+                id: label
+                text: button.text
+                color: button.solid ? "white" : button.tint
+                font { pixelSize: 16; weight: Font.DemiBold }
+                elide: Text.ElideRight
+                width: Math.min(implicitWidth, button.width - 24 - (button.symbol ? 28 : 0))
+            }
+        }
+    }
+}

@@ -1,0 +1,63 @@
+import QtQuick
+import Orvalis
+
+// A layer above the window's own: bottom sheet, card or whole window.
+Cover {
+    id: cover
+    required property Layer layer
+    readonly property int style: layer?.style ?? Layer.Form
+    readonly property bool sheet: style === Layer.Sheet
+    readonly property bool whole: style === Layer.FullScreen || style === Layer.Form && Theme.compact
+    duration: 280
+
+    onOutside: Shell.back()
+    onClosed: destroy()
+    Connections {
+        target: cover.layer
+        function onDismissed() { cover.close() }
+    }
+
+    Panel {
+        id: panel
+        property real pulled: 0     // how far a finger has dragged the sheet down
+        readonly property real rest: cover.whole ? 0 : cover.sheet ? cover.height - height - (Theme.compact ? 0 : 24) : (cover.height - height) / 2
+        readonly property real gap: cover.sheet ? 22 : 0
+
+        width: cover.whole ? cover.width : Math.min(cover.width - (Theme.compact ? 0 : 48), cover.sheet ? 560 : 680)
+        height: cover.whole ? cover.height
+              : cover.sheet ? Math.min(cover.height - 40, stack.implicitHeight + gap)
+              : Math.min(cover.height - 48, 760)
+        x: (cover.width - width) / 2
+        y: rest + (1 - cover.shown) * (cover.height - rest) + pulled
+        radius: cover.whole ? 0 : 22
+        color: cover.sheet ? Theme.raised : Theme.page
+
+        LayerView {
+            id: stack
+            anchors { fill: parent; topMargin: panel.gap; bottomMargin: cover.whole ? 0 : 10 }
+            stackLayer: cover.layer
+        }
+        Item {      // the grip of a sheet: far or fast enough down closes it
+            visible: cover.sheet
+            width: parent.width
+            height: 28
+            Rectangle { anchors.horizontalCenter: parent.horizontalCenter; y: 10; width: 40; height: 5; radius: 3; color: Theme.field }
+            DragHandler {
+                id: drag
+                target: null
+                xAxis.enabled: false
+                property real began: 0
+                property real last: 0
+                onActiveTranslationChanged: if (active) { last = Math.max(0, activeTranslation.y); panel.pulled = last }
+                onActiveChanged: {
+                    if (active) { began = Date.now(); last = 0; return }
+                    const seconds = (Date.now() - began) / 1000
+                    if (last > 50 && last / seconds > 300 || last > 0.4 * panel.height) Shell.close()
+                    settle.restart()    // also when a screen chose to stay
+                }
+                onCanceled: settle.restart()
+            }
+            NumberAnimation { id: settle; target: panel; property: "pulled"; to: 0; duration: Theme.ms(250); easing.type: Easing.OutCubic }
+        }
+    }
+}

@@ -1,0 +1,50 @@
+import QtQuick
+import Orvalis
+
+// One choice of a few. `picked` asks the model, whose answer comes back through `current`.
+Rectangle {
+    id: control
+    property var names: []
+    property int current: 0
+    signal picked(int index)
+
+    implicitHeight: 36
+    implicitWidth: 84 * names.length + 6
+    radius: 11
+    color: Theme.field
+    activeFocusOnTab: true
+    border { width: activeFocus ? 2 : 0; color: Theme.accent }
+    Keys.onLeftPressed: if (current > 0) picked(current - 1)
+    Keys.onRightPressed: if (current < names.length - 1) picked(current + 1)
+
+    Rectangle {
+        visible: control.current >= 0
+        width: (control.width - 6) / Math.max(1, control.names.length)
+        height: control.height - 6
+        x: 3 + control.current * width
+        y: 3
+        radius: 8
+        color: Theme.dark ? "#454B57" : "white"
+        Behavior on x { NumberAnimation { duration: Theme.ms(180); easing.type: Easing.OutCubic } }
+    }
+    Row {
+        anchors { fill: parent; margins: 3 }
+        Repeater {
+            model: control.names
+            Text {
+                required property int index
+                required property string modelData
+                objectName: "segment-" + modelData
+                width: (control.width - 6) / control.names.length
+                height: parent.height
+                text: modelData
+                color: index === control.current ? Theme.text : Theme.soft
+                font { pixelSize: 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
+                horizontalAlignment: Text.AlignHCenter
+                verticalAlignment: Text.AlignVCenter
+                elide: Text.ElideRight
+                TapHandler { onTapped: control.picked(index) }
+            }
+        }
+    }
+}

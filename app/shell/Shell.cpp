@@ -1,0 +1,211 @@
+#include "app/shell/Shell.h"
+
+#include <algorithm>
+#include <utility>
+
+QVariantList Dialog::labels() const {
+    QVariantList list;
+    for (const Action& action : actions)
+        list << QVariantMap{{"text", action.text}, {"role", int(action.role)}, {"icon", action.icon},
+                            {"detail", action.detail}, {"enabled", action.enabled}, {"checked", action.checked}};
+    return list;
+}
+
+// --- Layer ---
+
+void Layer::adopt(Screen* screen) {
+    screen->setParent(this);
+    QJSEngine::setObjectOwnership(screen, QJSEngine::CppOwnership);
+    screen->layer_ = this;
+}
+
+void Layer::push(Screen* screen) {
+    adopt(screen);
+    if (Screen* covered = top()) covered->disappear();
+    stack_ << screen;
+    Q_EMIT pushed(screen);
+    Q_EMIT changed();
+    screen->appear();
+}
+
+void Layer::popTo(int depth) {
+    if (depth < 1 || depth >= stack_.size()) return;
+    top()->disappear();
+    QList<Screen*> gone = stack_.mid(depth);
+    stack_.resize(depth);
+    Q_EMIT popped(depth);
+    Q_EMIT changed();
+    for (Screen* screen : gone) Shell::get().release(screen);
+    top()->appear();
+}
+
+void Layer::replace(Screen* screen) {
+    if (stack_.isEmpty()) return push(screen);
+    adopt(screen);
+    Screen* old = std::exchange(stack_.last(), screen);
+    old->disappear();
+    Q_EMIT replaced(screen);
+    Shell::get().release(old);
+    screen->appear();
+}
+
+// --- Shell ---
+
+Shell::Shell() {
+    bannerTimer_.setSingleShot(true);
+    connect(&bannerTimer_, &QTimer::timeout, this, [this] { banner_.clear(); Q_EMIT bannerChanged(); });
+    layers_ << new Layer(Layer::Root);
+    own(layers_.first());
+}
+
+Shell& Shell::get() {
+    static Shell* shell = new Shell;  // never deleted: its timers may not outlive the application
+    return *shell;
+}
+
+Shell* Shell::create(QQmlEngine*, QJSEngine*) {
+    QJSEngine::setObjectOwnership(&get(), QJSEngine::CppOwnership);
+    return &get();
+}
+
+void Shell::own(QObject* object) {
+    object->setParent(this);
+    QJSEngine::setObjectOwnership(object, QJSEngine::CppOwnership);
+}
+
+void Shell::release(QObject* object) {
+    QTimer::singleShot(std::max(10, int(1000 * motion_)), object, [this, object] {
+        QList<Screen*> screens = object->findChildren<Screen*>();
+        if (auto* screen = qobject_cast<Screen*>(object)) screens << screen;
+        bool shown = std::any_of(screens.begin(), screens.end(), [](Screen* screen) { return screen->shownBy_; });
+        if (shown) release(object); else object->deleteLater();
+    });
+}
+
+void Shell::pop() {
+    if (front()->depth() > 1) front()->pop();
+    else dismiss();
+}
+
+void Shell::present(Screen* screen, Layer::Style style) {
+    auto* layer = new Layer(style);
+    own(layer);
+    layers_ << layer;
+    layer->push(screen);
+    Q_EMIT presented(layer);
+}
+
+void Shell::dismiss(Layer* layer) {
+    if (!layer) layer = front();
+    if (layer == layers_.first() || !layers_.contains(layer)) return;
+    while (layers_.contains(layer)) {
+        Layer* last = layers_.takeLast();
+        if (Screen* screen = last->top()) screen->disappear();
+        Q_EMIT last->dismissed();
+        release(last);
+    }
+}
+
+void Shell::back() {
+    if (dialog()) return choose(-1);
+    if (hud_) return;  // only its own button cancels work
+    if (Screen* screen = top(); screen && (front()->depth() > 1 || layers_.size() > 1) && screen->mayLeave()) pop();
+}
+
+void Shell::close() {
+    const QList<Screen*> screens = front()->stack_;
+    if (std::all_of(screens.rbegin(), screens.rend(), [](Screen* screen) { return screen->mayLeave(); })) dismiss();
+}
+
+void Shell::show(Dialog* dialog) {
+    own(dialog);
+    if (dialog->menu && this->dialog() && this->dialog()->menu) release(dialogs_.takeFirst());
+    // A menu belongs to the touch that opened it, so it doesn't wait behind an alert.
+    if (dialog->menu) dialogs_.prepend(dialog); else dialogs_ << dialog;
+    Q_EMIT dialogChanged();
+}
+
+void Shell::alert(const QString& title, const QString& message, const QList<Action>& actions) {
+    auto* dialog = new Dialog;
+    dialog->title = title, dialog->message = message, dialog->actions = actions;
+    show(dialog);
+}
+
+void Shell::ask(const QString& title, const QString& message, const QString& text, const QString& accept,
+                std::function<void(const QString&)> done, const QString& placeholder) {
+    auto* dialog = new Dialog;
+    dialog->title = title, dialog->message = message;
+    dialog->asks = true, dialog->input = text, dialog->placeholder = placeholder;
+    dialog->actions = {{.text = "Cancel", .role = Action::Cancel},
+                       {.text = accept, .run = [dialog, done] { done(dialog->input); }}};
+    show(dialog);
+}
+
+void Shell::menu(QPointF anchor, const QList<Action>& actions, const QString& title, const QString& message) {
+    auto* dialog = new Dialog;
+    dialog->menu = true, dialog->anchor = anchor, dialog->actions = actions;
+    dialog->title = title, dialog->message = message;
+    show(dialog);
+}
+
+void Shell::choose(int action) {
+    if (dialogs_.isEmpty()) return;
+    Dialog* dialog = dialogs_.first();
+    if (action < 0) {
+        auto cancel = std::find_if(dialog->actions.begin(), dialog->actions.end(),
+                                   [](const Action& one) { return one.role == Action::Cancel; });
+        if (cancel != dialog->actions.end()) action = int(cancel - dialog->actions.begin());
+    }
+    if (action < dialog->actions.size() && action >= 0 && !dialog->actions[action].enabled) return;
+    dialogs_.removeFirst();
+    Q_EMIT dialogChanged();
+    // The action may delete whoever asked, or ask the next question.
+    auto run = action >= 0 && action < dialog->actions.size() ? dialog->actions[action].run : nullptr;
+    if (run) run();
+    release(dialog);
+}
+
+Hud* Shell::showHud(const QString& title, std::function<void()> cancel) {
+    if (hud_) release(hud_);
+    hud_ = new Hud;
+    own(hud_);
+    hud_->title = title;
+    hud_->onCancel = std::move(cancel);
+    Q_EMIT hudChanged();
+    return hud_;
+}
+
+void Shell::hideHud() {
+    if (Hud* old = std::exchange(hud_, nullptr)) {
+        Q_EMIT hudChanged();
+        release(old);
+    }
+}
+
+void Shell::showBanner(const QString& text) {
+    banner_ = text;
+    bannerTimer_.start(2500);
+    Q_EMIT bannerChanged();
+}
+
+void Shell::setDark(bool dark) {
+    if (std::exchange(dark_, dark) != dark) Q_EMIT styleChanged();
+}
+
+void Shell::setMotion(double motion) {
+    motion_ = motion;
+    Q_EMIT styleChanged();
+}
+
+void Shell::reset() {
+    while (!dialogs_.isEmpty()) {
+        release(dialogs_.takeFirst());
+        Q_EMIT dialogChanged();
+    }
+    hideHud();
+    if (layers_.size() > 1) dismiss(layers_[1]);
+    front()->popToRoot();
+    bannerTimer_.stop();
+    banner_.clear();
+    Q_EMIT bannerChanged();
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QGuiApplication>
+#include <QImage>
+#include <QQmlApplicationEngine>
+#include <QQuickWindow>
+
+/// Application, QML engine and window; the same for the program, its pictures and its tests.
+/// Without a display everything is drawn in memory.
+class Window {
+public:
+    Window(int& count, char** arguments);
+    ~Window();
+
+    /// Whether this machine offers a display.
+    static bool hasDisplay();
+
+    /// Loads the views of what Shell holds and shows the window.
+    void show(QSize size = {1180, 820});
+    int run() { return application_.exec(); }
+
+    /// Turns the event loop until no view has anything left to load or draw. False after `limit` milliseconds.
+    bool settle(int limit = 10000);
+    /// The visible item with this objectName, the front one of several; null when there is none.
+    QQuickItem* item(const QString& objectName) const;
+    /// Clicks into the middle of the named item, as a mouse would, and settles. False when there is none.
+    bool click(const QString& objectName);
+    QImage picture() { return window_->grabWindow(); }
+
+    QQuickWindow* quick() const { return window_; }
+    QGuiApplication& application() { return application_; }
+
+private:
+    QGuiApplication application_;
+    QQmlApplicationEngine engine_;
+    QQuickWindow* window_ = nullptr;
+};

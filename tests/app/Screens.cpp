@@ -1,0 +1,83 @@
+#include "Screens.h"
+
+#include <QStyleHints>
+#include <QtTest>
+
+namespace {
+Window* shared = nullptr;
+QStringList warnings;
+
+void hear(QtMsgType type, const QMessageLogContext&, const QString& message) {
+    if (type == QtDebugMsg || type == QtInfoMsg) return;
+    std::fprintf(stderr, "%s\n", qPrintable(message));
+    if (message.contains("qrc:") || message.contains("QML")) warnings << message;
+}
+}
+
+Window& Screens::window() { return *shared; }
+
+void Screens::SetUp() {
+    warnings.clear();
+    Shell::get().setMotion(0);
+    Shell::get().setDark(false);
+}
+
+void Screens::TearDown() {
+    Shell::get().reset();
+    settle();
+    EXPECT_TRUE(warnings.isEmpty()) << qPrintable(warnings.join('\n'));
+}
+
+void Screens::settle() { EXPECT_TRUE(shared->settle()) << "something never came to rest"; }
+
+QQuickItem* Screens::item(const QString& name) {
+    QQuickItem* found = shared->item(name);
+    EXPECT_TRUE(found) << "no visible item " << qPrintable(name);
+    return found;
+}
+
+QPoint Screens::at(const QString& name, double x, double y) {
+    QQuickItem* found = item(name);
+    return found ? found->mapToScene({found->width() * x, found->height() * y}).toPoint() : QPoint(-1, -1);
+}
+
+void Screens::click(const QString& name, Qt::KeyboardModifiers modifiers) {
+    QTest::mouseClick(shared->quick(), Qt::LeftButton, modifiers, at(name));
+    settle();
+}
+
+void Screens::rightClick(const QString& name) {
+    QTest::mouseClick(shared->quick(), Qt::RightButton, {}, at(name));
+    settle();
+}
+
+void Screens::drag(QPoint from, QPoint to, Qt::MouseButton button) {
+    QTest::mousePress(shared->quick(), button, {}, from);
+    for (int i = 1; i <= 8; ++i) QTest::mouseMove(shared->quick(), from + (to - from) * i / 8);
+    QTest::mouseRelease(shared->quick(), button, {}, to);
+    settle();
+}
+
+void Screens::type(const QString& text) {
+    for (QChar letter : text) QTest::keyClick(shared->quick(), letter.toLatin1());
+    settle();
+}
+
+void Screens::press(Qt::Key key, Qt::KeyboardModifiers modifiers) {
+    QTest::keyClick(shared->quick(), key, modifiers);
+    settle();
+}
+
+int main(int count, char** arguments) {
+    testing::InitGoogleTest(&count, arguments);
+    if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("QTEST_DISABLE_STACK_DUMP", "1");
+    Window window(count, arguments);
+    shared = &window;
+    qInstallMessageHandler(hear);
+    window.application().styleHints()->setMousePressAndHoldInterval(60);
+    Shell::get().setMotion(0);
+    window.show();
+    return RUN_ALL_TESTS();
+}

@@ -1,0 +1,68 @@
+#include "app/screens.h"
+#include "app/shell/Shell.h"
+#include "app/shell/Window.h"
+#include "core/base/Pixels.h"
+#include "tools/Command.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace {
+QSize parseSize(const std::string& text) {
+    int width = 0, height = 0;
+    char x = 0;
+    std::istringstream stream(text);
+    if (!(stream >> width >> x >> height) || x != 'x' || width < 320 || height < 320 || width > 8000 || height > 8000)
+        throw UsageError("\"--size\" must be like 1180x820");
+    return {width, height};
+}
+}
+
+static void showScreen(const Arguments& arguments) {
+    if (!arguments.has("png")) throw UsageError("screen needs --png FILE");
+    const auto& screens = namedScreens();
+    auto named = std::find_if(screens.begin(), screens.end(), [&](auto& one) { return one.name == arguments.words[0]; });
+    if (named == screens.end()) {
+        std::string names;
+        for (const NamedScreen& one : screens) names += (names.empty() ? "" : ", ") + one.name;
+        throw UsageError("There is no screen \"" + arguments.words[0] + "\"; there are " + names);
+    }
+    QSize size = parseSize(arguments.text("size", "1180x820"));
+
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    int count = 1;
+    char name[] = "orvalis";
+    char* none[] = {name, nullptr};
+    Window window(count, none);
+    Shell::get().setMotion(0);
+    Shell::get().setDark(arguments.has("dark"));
+    named->open(arguments.words.size() > 1 ? arguments.words[1] : "");
+    window.show(size);
+    window.settle(60000);
+    std::istringstream clicks(arguments.text("click"));
+    for (std::string item; std::getline(clicks, item);)
+        if (!window.click(QString::fromStdString(item))) throw CommandError("The screen has no \"" + item + "\" to click");
+
+    QImage image = window.picture().convertToFormat(QImage::Format_RGB888);
+    Pixels8 pixels(image.width(), image.height(), 3);
+    for (int y = 0; y < image.height(); ++y) std::copy_n(image.constScanLine(y), size_t(image.width()) * 3, pixels.row(y));
+    if (auto written = writePng(arguments.text("png"), pixels); !written) throw CommandError(written.reason());
+}
+
+extern const Command screenCommand{
+    "screen", "NAME [SCAN]", "saves a picture of a screen of the window",
+    {{"png", "FILE", "where to save it"},
+     {"size", "WxH", "of the window, 1180x820 unless given"},
+     {"dark", "", "in the dark style"},
+     {"click", "ITEM", "clicks an item by its name before; may be repeated"}},
+    showScreen};
+
+void openWindow() {
+    int count = 1;
+    char name[] = "orvalis";
+    char* arguments[] = {name, nullptr};
+    Window window(count, arguments);
+    openFirstScreen();
+    window.show();
+    window.run();
+}
