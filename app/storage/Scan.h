@@ -75,6 +75,10 @@ public:
     /// from `folder` when given. Colour images are found in the scan folder too.
     std::vector<CameraFrame> loadCameraFrames(const std::filesystem::path& folder = {}, bool requireImages = false) const;
 
+    /// Moves the scan in its world: the poses of all frames, and the models when asked for.
+    /// Everything is prepared aside first; after a failure nothing has moved.
+    Result<void> applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const;
+
 private:
     Scan(std::filesystem::path folder, Date created) : url(std::move(folder)), creationDate(created) {}
 

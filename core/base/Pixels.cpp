@@ -239,6 +239,7 @@ std::string encodeJpeg(const Pixels8& image, int quality) {
     info.in_color_space = jpegColours(image.channels);
     jpeg_set_defaults(&info);
     jpeg_set_quality(&info, quality, TRUE);
+    if (quality >= 100) info.comp_info[0].h_samp_factor = info.comp_info[0].v_samp_factor = 1;
     jpeg_start_compress(&info, TRUE);
     while (info.next_scanline < info.image_height) {
         JSAMPROW row = const_cast<JSAMPROW>(image.row(int(info.next_scanline)));

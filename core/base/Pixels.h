@@ -46,6 +46,7 @@ Result<Pixels8> readImage(const std::filesystem::path& path, int channels = 3, i
 Result<Pixels16> readImage16(const std::filesystem::path& path);
 
 /// The encoded files as bytes. JPEG takes 1 or 3 channels; PNG 1, 3 or 4.
+/// JPEG quality 100 keeps the colours at full resolution, for textures whose neighbouring pixels are unrelated.
 std::string encodeJpeg(const Pixels8& image, int quality = 90);
 std::string encodePng(const Pixels8& image);
 std::string encodePng(const Pixels16& image);

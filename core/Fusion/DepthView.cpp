@@ -1,0 +1,199 @@
+#include "core/Fusion/DepthView.h"
+
+#include "core/base/Parallel.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+constexpr float leastDepth = 1e-3f;
+constexpr int mostWeight = 250;  // later frames still move the surface a little
+constexpr int smallestSquare = 2;  // log2 of 4 pixels
+
+/// The slope of the inverse depth through three neighbouring pixels, which is constant on a plane.
+/// 0 stands for no measurement. At the edge of an object only the side that belongs to it counts.
+float slope(float before, float here, float after) {
+    const float none = 1e9f, step = here * 0.02f;
+    const float left = before > 0 ? here - before : none, right = after > 0 ? after - here : none;
+    const float l = std::abs(left), r = std::abs(right);
+    if (std::min(l, r) > here * 0.1f) return 0;
+    if (l > 2 * r + step) return right;
+    if (r > 2 * l + step) return left;
+    return (left + right) * 0.5f;
+}
+
+}  // namespace
+
+CameraParameters CameraParameters::scaledTo(int width, int height) const {
+    if (width == image_width && height == image_height) return *this;
+    const float x = float(width) / float(image_width), y = float(height) / float(image_height);
+    return {width, height, focal_x * x, focal_y * y, x * (principal_x + 0.5f) - 0.5f, y * (principal_y + 0.5f) - 0.5f};
+}
+
+DepthView::DepthView(const float* depth, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
+                     float voxelScale, float truncation)
+    : camera_(camera), cameraFromWorld_(worldFromCamera.inverse()), voxelScale_(voxelScale), truncation_(truncation),
+      // Thin things keep their back: what lies deeper says nothing about this side.
+      behind_(std::min(truncation, 2.5f * voxelScale)) {
+    measurePlanes(depth);
+    measureRanges(depth);
+}
+
+void DepthView::measurePlanes(const float* depth) {
+    const int width = camera_.image_width, height = camera_.image_height;
+    planes_.resize(size_t(width) * size_t(height) + 1);
+    parallelFor(size_t(height), [&](size_t row) {
+        const int v = int(row);
+        auto inverse = [&](int x, int y) {
+            if (x < 0 || y < 0 || x >= width || y >= height) return 0.f;
+            const float d = depth[size_t(y) * size_t(width) + size_t(x)];
+            return d > leastDepth ? 1 / d : 0.f;
+        };
+        for (int u = 0; u < width; ++u) {
+            const float here = inverse(u, v);
+            if (!(here > 0)) continue;
+            const float dx = slope(inverse(u - 1, v), here, inverse(u + 1, v));
+            const float dy = slope(inverse(u, v - 1), here, inverse(u, v + 1));
+            // normal / distance, because (normal / distance) · ray is the inverse depth along the ray
+            const Eigen::Vector3f plane(dx * camera_.focal_x, dy * camera_.focal_y,
+                                        here + dx * (camera_.principal_x - float(u)) + dy * (camera_.principal_y - float(v)));
+            const float distance = 1 / plane.norm();
+            planes_[row * size_t(width) + size_t(u)] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, distance};
+        }
+    }, 8);
+}
+
+void DepthView::measureRanges(const float* depth) {
+    const int width = camera_.image_width, height = camera_.image_height;
+    auto squares = [&](int level) { return std::pair(((width - 1) >> level) + 1, ((height - 1) >> level) + 1); };
+    for (int level = smallestSquare;; ++level) {
+        const auto [columns, rows] = squares(level);
+        std::vector<Range> ranges(size_t(columns) * size_t(rows));
+        if (level == smallestSquare) {
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const float d = depth[size_t(y) * size_t(width) + size_t(x)];
+                    if (!(d > leastDepth)) continue;
+                    Range& range = ranges[size_t(y >> level) * size_t(columns) + size_t(x >> level)];
+                    range = {std::min(range.nearest, d), std::max(range.farthest, d)};
+                }
+        } else {
+            const auto [finerColumns, finerRows] = squares(level - 1);
+            for (int y = 0; y < finerRows; ++y)
+                for (int x = 0; x < finerColumns; ++x) {
+                    const Range& finer = ranges_.back()[size_t(y) * size_t(finerColumns) + size_t(x)];
+                    Range& range = ranges[size_t(y / 2) * size_t(columns) + size_t(x / 2)];
+                    range = {std::min(range.nearest, finer.nearest), std::max(range.farthest, finer.farthest)};
+                }
+        }
+        ranges_.push_back(std::move(ranges));
+        if (columns == 1 && rows == 1) return;
+    }
+}
+
+DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
+    const float half = float(blockEdge - 1) / 2 * voxelScale_, radius = half * 1.7321f;
+    const Eigen::Vector3f centre = (block * blockEdge).cast<float>() * voxelScale_ + Eigen::Vector3f::Constant(half);
+    const Eigen::Vector3f p = cameraFromWorld_.topLeftCorner<3, 3>() * centre + cameraFromWorld_.topRightCorner<3, 1>();
+    if (p.z() + radius < leastDepth) return Hidden;
+
+    int left = 0, top = 0, right = camera_.image_width - 1, bottom = camera_.image_height - 1;
+    if (const float front = p.z() - radius; front > radius) {
+        const float x = p.x() / p.z(), y = p.y() / p.z();
+        const float spreadX = camera_.focal_x * radius * (1 + std::abs(x)) / front + 1, u = camera_.focal_x * x + camera_.principal_x;
+        const float spreadY = camera_.focal_y * radius * (1 + std::abs(y)) / front + 1, v = camera_.focal_y * y + camera_.principal_y;
+        if (u + spreadX < 0 || v + spreadY < 0 || u - spreadX > float(right) || v - spreadY > float(bottom)) return Hidden;
+        left = std::max(left, int(u - spreadX));
+        top = std::max(top, int(v - spreadY));
+        right = std::min(right, int(u + spreadX));
+        bottom = std::min(bottom, int(v + spreadY));
+    }
+    const int extent = std::max(right - left, bottom - top);
+    int level = smallestSquare;
+    while (1 << level < extent && level + 1 < smallestSquare + int(ranges_.size())) ++level;
+    const std::vector<Range>& ranges = ranges_[size_t(level - smallestSquare)];
+    const int columns = ((camera_.image_width - 1) >> level) + 1;
+    Range seen;
+    for (int y = top >> level; y <= bottom >> level; ++y)
+        for (int x = left >> level; x <= right >> level; ++x) {
+            const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
+            seen = {std::min(seen.nearest, range.nearest), std::max(seen.farthest, range.farthest)};
+        }
+    if (p.z() - radius > seen.farthest + behind_) return Hidden;
+    return p.z() + radius < seen.nearest - truncation_ ? Free : Surface;
+}
+
+constexpr int sliceSize = blockEdge * blockEdge;
+
+/// One layer of a block in z, as seen by the camera.
+struct DepthView::Slice {
+    float x[sliceSize], y[sliceSize], z[sliceSize];  ///< in the camera's frame
+    int32_t open[sliceSize];                         ///< 0 for voxels that may not change
+};
+
+// Short passes over plain arrays, each of which becomes vector code.
+[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+void DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice) {
+    const float focalX = view.camera_.focal_x, focalY = view.camera_.focal_y;
+    const float centreX = view.camera_.principal_x + 0.5f, centreY = view.camera_.principal_y + 0.5f;
+    const float width = float(view.camera_.image_width), height = float(view.camera_.image_height);
+    const int stride = view.camera_.image_width;
+    const int nothing = view.camera_.image_width * view.camera_.image_height;
+
+    int32_t pixel[sliceSize];
+    for (int i = 0; i < sliceSize; ++i) {
+        const float inverse = 1 / slice.z[i];
+        const float u = focalX * slice.x[i] * inverse + centreX, v = focalY * slice.y[i] * inverse + centreY;
+        const bool inside = (slice.z[i] > leastDepth) & (u >= 0) & (v >= 0) & (u < width) & (v < height) & (slice.open[i] != 0);
+        const int column = int(inside ? u : 0.f), row = int(inside ? v : 0.f);
+        pixel[i] = (inside ? row * stride + column : nothing) * 4;
+    }
+
+    const float* planes = &view.planes_[0].x;
+    float along[sliceSize], distance[sliceSize];
+    for (int i = 0; i < sliceSize; ++i) {
+        const int p = pixel[i];
+        along[i] = planes[p] * slice.x[i] + planes[p + 1] * slice.y[i] + planes[p + 2] * slice.z[i];
+        distance[i] = planes[p + 3] - along[i];
+    }
+
+    const float truncation = view.truncation_, behind = view.behind_, scale = 32767 / truncation;
+    uint32_t packed[sliceSize];
+    std::memcpy(packed, voxels, sizeof packed);
+    for (int i = 0; i < sliceSize; ++i) {
+        const float before = float(int16_t(packed[i])), weight = float(int32_t(packed[i] >> 16));
+        const float now = std::min(distance[i], truncation) * scale;
+        // Behind a surface only what is near it along the ray as well: at its rim the plane leaves the object.
+        const bool near = (distance[i] >= -behind) & (-distance[i] * slice.z[i] <= truncation * along[i]);
+        // Free space contradicts what lies behind a surface. About the distance of others it knows nothing.
+        const bool counts = near & ((distance[i] < truncation) | ((before < 0) & (weight > 0)));
+        const float mean = (before * weight + now) / (weight + 1);
+        const int32_t rounded = int32_t(mean + (mean < 0 ? -0.5f : 0.5f));
+        const int32_t grown = int32_t(std::min(weight + 1, float(mostWeight)));
+        packed[i] = counts ? uint32_t(rounded & 0xffff) | uint32_t(grown) << 16 : packed[i];
+    }
+    std::memcpy(voxels, packed, sizeof packed);
+}
+
+void DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
+    const Eigen::Matrix3f steps = cameraFromWorld_.topLeftCorner<3, 3>() * voxelScale_;
+    const Eigen::Vector3f corner = steps * (block * blockEdge).cast<float>() + cameraFromWorld_.topRightCorner<3, 1>();
+    Slice slice;
+    for (int i = 0; i < sliceSize; ++i) {
+        const int x = i & 7, y = i >> 3;
+        slice.open[i] = x >= part.from.x() && x < part.to.x() && y >= part.from.y() && y < part.to.y();
+    }
+    for (int z = part.from.z(); z < part.to.z(); ++z) {
+        const Eigen::Vector3f first = corner + steps.col(2) * float(z);
+        for (int i = 0; i < sliceSize; ++i) {
+            const float x = float(i & 7), y = float(i >> 3);
+            slice.x[i] = first.x() + steps(0, 0) * x + steps(0, 1) * y;
+            slice.y[i] = first.y() + steps(1, 0) * x + steps(1, 1) * y;
+            slice.z[i] = first.z() + steps(2, 0) * x + steps(2, 1) * y;
+        }
+        fuseSlice(voxels + z * sliceSize, *this, slice);
+    }
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "core/Fusion/VoxelVolume.h"
+
+#include <Eigen/Core>
+#include <vector>
+
+/// Intrinsics and the image that they belong to, in pixels whose centres are whole numbers.
+struct CameraParameters {
+    int image_width = 0, image_height = 0;
+    float focal_x = 0, focal_y = 0;
+    float principal_x = 0, principal_y = 0;
+
+    /// The same camera with an image of another size.
+    CameraParameters scaledTo(int width, int height) const;
+};
+
+/// A depth image with its pose, prepared to be fused into any number of blocks. Poses are in image axes.
+class DepthView {
+public:
+    /// `depth` in metres, row by row, of the size in `camera`; what isn't positive is no measurement.
+    DepthView(const float* depth, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
+              float voxelScale, float truncation);
+
+    enum Sight {
+        Hidden,   ///< outside the picture or behind the surface: nothing to learn
+        Free,     ///< in front of every surface seen there
+        Surface,  ///< a measured surface may be closer than the truncation distance
+    };
+    Sight look(const Eigen::Vector3i& block) const;
+
+    /// The part of a block that may change.
+    struct Part {
+        Eigen::Vector3i from{0, 0, 0}, to{blockEdge, blockEdge, blockEdge};
+    };
+    /// Blends the distances of the frame into a block.
+    void fuse(Voxel* voxels, const Eigen::Vector3i& block) const { fuse(voxels, block, Part()); }
+    void fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const;
+
+    const CameraParameters& camera() const { return camera_; }
+    const Eigen::Matrix4f& cameraFromWorld() const { return cameraFromWorld_; }
+
+private:
+    /// The plane that a pixel's surface lies in: normal · point = distance, in the camera's frame.
+    struct Plane {
+        float x = 0, y = 0, z = 0, distance = -1e9f;
+    };
+    struct Range {
+        float nearest = 1e9f, farthest = 0;
+    };
+    struct Slice;
+
+    void measurePlanes(const float* depth);
+    void measureRanges(const float* depth);
+    static void fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice);
+
+    CameraParameters camera_;
+    Eigen::Matrix4f cameraFromWorld_;
+    float voxelScale_, truncation_, behind_;
+    std::vector<Plane> planes_;                ///< by pixel, then one without surface
+    std::vector<std::vector<Range>> ranges_;   ///< of squares of 4, 8, 16 … pixels
+};

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "core/base/Pixels.h"
+#include "core/geometry/SaveAnchorReturnInfo.h"
+
+#include <Eigen/Core>
+#include <mutex>
+#include <string>
+
+/// How an engine is set up. Lengths in metres, images in pixels.
+struct FusionSetupArgs {
+    Eigen::Vector3i volume_size{512, 400, 512};  ///< voxels of the dense volume
+    float voxel_scale = 0.009f;                  ///< edge of a voxel
+    float truncation_distance = 0.054f;
+    int image_width = 0, image_height = 0;       ///< the colour image, which the intrinsics belong to
+    float focal_x = 0, focal_y = 0;
+    float principal_x = 0, principal_y = 0;
+    int depth_width = 0, depth_height = 0;
+    int render_width = 0, render_height = 0;     ///< of the predicted pictures
+    Eigen::Matrix4f initial_pose = Eigen::Matrix4f::Identity();  ///< AR camera to world
+    bool use_weird_depth_offset = false;         ///< take 35 mm off every live depth
+};
+
+/// One frame of the depth sensor, filled by whoever owns the sensor.
+struct DepthFrame {
+    PixelsF depth;                               ///< metres
+    Pixels8 confidence;                          ///< 0 to 2, of the same size; empty counts as all 2
+    Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();    ///< of the colour image
+    Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();  ///< AR camera axes
+};
+
+/// The last finished picture of an engine. It doesn't change while this lives, so keep it briefly.
+/// `data` is the same address every time.
+struct ColorRenderBuffer {
+    std::unique_lock<std::mutex> lock;
+    int width = 0, height = 0;
+    const uint8_t* bytes = nullptr;              ///< RGBA of `OVFusion`, alpha 0 where no surface is seen
+    const float* floats = nullptr;               ///< the same as 0 to 1 of `Fusion`
+};
+
+/// A live engine: depth frames go in, pictures of the surface come out, and a mesh at the end.
+/// All poses are AR camera to world. Work runs on a thread of the engine in the order of the calls,
+/// which may come from any thread; only `saveMesh` and `finish` wait for it.
+class IFusion {
+public:
+    virtual ~IFusion() = default;
+
+    /// Once, before all others.
+    virtual void setup(const FusionSetupArgs& args) = 0;
+    /// Integrates a frame's depth: `Fusion` by the first, `OVFusion` by the second; the other one does nothing.
+    /// False when the frame was dropped because the engine is busy or the frame has no depth.
+    virtual bool processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) = 0;
+    virtual bool processARFrame(const DepthFrame& frame) = 0;
+    /// Draws the surface as seen from the pose. Ignored while an earlier picture is still being drawn.
+    virtual void surfacePrediction(const Eigen::Matrix4f& worldFromCamera) = 0;
+    virtual ColorRenderBuffer getColorRenderBuffer() = 0;
+    virtual FusionSetupArgs fusionParams() const = 0;
+    virtual void setMaxDepth(float metres) = 0;
+    /// Writes the surface as an OBJ file. `success` is 1 for a written file, even one without faces.
+    virtual SaveAnchorReturnInfo saveMesh(const std::string& path) = 0;
+    /// Returns when everything given so far is done.
+    virtual void finish() = 0;
+};
+
+/// The last picture as an RGBA image.
+Pixels8 predictedPicture(IFusion& engine);

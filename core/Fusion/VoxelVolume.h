@@ -1,0 +1,50 @@
+#pragma once
+
+#include "core/Fusion/GpuMat.h"
+
+#include <Eigen/Core>
+#include <cstdint>
+
+/// One sample of the signed distance to the surface, positive in front of it.
+struct Voxel {
+    int16_t tsdf = 32767;  ///< the truncation distance is 32767
+    uint16_t weight = 0;   ///< how many frames it was measured in; at 0 the distance is unknown and `tsdf` means nothing
+};
+
+constexpr int blockEdge = 8;  ///< voxels
+constexpr int voxelsPerBlock = blockEdge * blockEdge * blockEdge;
+
+/// Cubes of 8 × 8 × 8 voxels, x fastest, that get memory when a surface comes near. Voxel (x, y, z)
+/// samples the point (x, y, z) × voxelScale. Blocks are numbered as they were created and stay for good.
+class VoxelVolume {
+public:
+    VoxelVolume(int maxBlocks, float voxelScale, float truncation);
+    virtual ~VoxelVolume() = default;
+
+    /// The number of the block at these block coordinates, or -1.
+    virtual int find(const Eigen::Vector3i& block) const = 0;
+
+    Voxel* voxels(int number) { return storage_.data + size_t(number) * voxelsPerBlock; }
+    const Voxel* voxels(int number) const { return storage_.data + size_t(number) * voxelsPerBlock; }
+    const Eigen::Vector3i& position(int number) const { return positions_[size_t(number)]; }
+    int numBlocks() const { return numBlocks_; }
+    int maxBlocks() const { return positions_.width; }
+
+    /// The voxel at these voxel coordinates; an unknown one where no block is.
+    Voxel voxel(const Eigen::Vector3i& at) const;
+
+    const float voxelScale;  ///< metres
+    const float truncation;  ///< metres
+
+protected:
+    /// Makes a block of unknown voxels. -1 when the volume is full.
+    int create(const Eigen::Vector3i& block);
+
+private:
+    GpuMat<Voxel> storage_;
+    GpuMat<Eigen::Vector3i> positions_;
+    int numBlocks_ = 0;
+};
+
+/// Coordinates of the block that holds a voxel.
+inline Eigen::Vector3i blockOfVoxel(const Eigen::Vector3i& voxel) { return {voxel.x() >> 3, voxel.y() >> 3, voxel.z() >> 3}; }

@@ -1,0 +1,560 @@
+#include "core/tex/QuickTexture.h"
+
+#include "core/base/Log.h"
+#include "core/base/NumberText.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/base/Pixels.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/ObjText.h"
+#include "core/tex/DepthRender.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <numeric>
+#include <tbb/enumerable_thread_specific.h>
+
+namespace {
+using tex::DepthRender;
+using tex::ProjectedVertex;
+using Colour = Eigen::Array3f;  // 0 to 255
+
+struct Scan {
+    SimpleObjMesh mesh;
+    std::vector<FrameData> frames;
+};
+
+// The texture and where each face corner lies in it.
+struct Painted {
+    Pixels8 image;
+    std::vector<float> texcoords;  // u, v per corner, v = 0 at the top
+};
+
+// Long captures are thinned to about 400 frames, but never by more than four.
+std::vector<FrameData> thinned(std::vector<FrameData> frames) {
+    size_t step = frames.size() <= 400 ? 1 : std::clamp<size_t>((frames.size() + 399) / 400, 2, 4);
+    std::vector<FrameData> kept;
+    for (size_t i = 0; i < frames.size(); i += step) kept.push_back(std::move(frames[i]));
+    logFormat("Used step size: %zu ,  downsampled %zu frames to %zu frames", step, frames.size(), kept.size());
+    return kept;
+}
+
+// Blur of a photograph in pixels: a quality of 0 is a turn of 3.5 rad/s, about 50 pixels in 1/100 s.
+float sharpness(const Camera2& camera) { return 1 / (1 + 50 * std::clamp(1 - camera.motionQuality, 0.f, 1.f)); }
+
+Colour sample(const Pixels8& image, float x, float y) {
+    x = std::clamp(x - 0.5f, 0.f, float(image.width - 1)), y = std::clamp(y - 0.5f, 0.f, float(image.height - 1));
+    int x0 = int(x), y0 = int(y), x1 = std::min(x0 + 1, image.width - 1), y1 = std::min(y0 + 1, image.height - 1);
+    float fx = x - float(x0), fy = y - float(y0);
+    auto pixel = [&](int px, int py) {
+        const uint8_t* p = image.row(py) + 3 * px;
+        return Colour(p[0], p[1], p[2]);
+    };
+    return (pixel(x0, y0) * (1 - fx) + pixel(x1, y0) * fx) * (1 - fy) + (pixel(x0, y1) * (1 - fx) + pixel(x1, y1) * fx) * fy;
+}
+
+void store(uint8_t* to, const Colour& colour) {
+    for (int c = 0; c < 3; ++c) to[c] = uint8_t(std::clamp(colour[c] + 0.5f, 0.f, 255.f));
+}
+
+// Empty when the file can't be decoded or has another size than the cameras say: such a view sees nothing.
+Pixels8 photograph(const FrameData& frame, int reduce) {
+    auto size = readImageSize(frame.imagePath);
+    if (!size || size->width != int(frame.camera.imageWidth) || size->height != int(frame.camera.imageHeight)) {
+        logFormat("Left out the photograph \"%s\"", frame.imagePath.c_str());
+        return {};
+    }
+    auto image = readImage(frame.imagePath, 3, reduce);
+    if (!image) logLine(image.reason());
+    return image ? std::move(*image) : Pixels8{};
+}
+
+// Runs `body(frame number, scratch)` on all cores and reports `from` to `to`. False once cancelled.
+template <class Scratch, class Body>
+bool forEachFrame(size_t count, const Job& job, float from, float to, Body&& body) {
+    tbb::enumerable_thread_specific<Scratch> scratch;
+    std::atomic<size_t> done{0};
+    parallelFor(count, [&](size_t i) {
+        if (job.cancelled()) return;
+        body(i, scratch.local());
+        job.report(from + (to - from) * float(++done) / float(count));
+    });
+    return !job.cancelled();
+}
+
+// Twice the area in the photograph, positive when the face shows its front. Pixel rows run downwards.
+float facingArea(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c) {
+    return (b.y - a.y) * (c.x - a.x) - (b.x - a.x) * (c.y - a.y);
+}
+
+bool insidePhotograph(const ProjectedVertex& v, const Camera2& camera) {
+    return v.inverse > 0 && v.x >= 0.5f && v.y >= 0.5f && v.x <= float(camera.imageWidth) - 0.5f &&
+           v.y <= float(camera.imageHeight) - 0.5f;
+}
+
+bool notBehind(float inverse, float nearestInverse) {
+    if (nearestInverse == 0) return true;
+    float depth = 1 / inverse;
+    return depth <= 1 / nearestInverse + 0.02f + 0.01f * depth;
+}
+
+Eigen::Vector3f vertex(const SimpleObjMesh& mesh, uint32_t v) { return Eigen::Vector3f::Map(&mesh.positions[3 * size_t(v)]); }
+
+float viewingCosine(const SimpleObjMesh& mesh, const uint32_t* corner, const Camera2& camera) {
+    Eigen::Vector3f a = vertex(mesh, corner[0]), normal = (vertex(mesh, corner[1]) - a).cross(vertex(mesh, corner[2]) - a);
+    Eigen::Vector3f toCamera = camera.imagePose.topRightCorner<3, 1>() - a;
+    float length = normal.norm() * toCamera.norm();
+    return length > 0 ? normal.dot(toCamera) / length : 0;
+}
+
+// Faces that no photograph shows take the mean colour of those around them, from the hole's border inwards.
+// `known` tells which have one; at least one must.
+void spreadColours(const SimpleObjMesh& mesh, std::vector<Colour>& colours, std::vector<char>& known) {
+    size_t faces = mesh.numFaces();
+    if (std::find(known.begin(), known.end(), 0) == known.end()) return;
+
+    // Vertices at one place count as one: meshes may come unwelded.
+    std::vector<uint32_t> order(mesh.numVertices()), place(order.size());
+    std::iota(order.begin(), order.end(), 0u);
+    auto position = [&](uint32_t v) { return std::array{mesh.positions[3 * v], mesh.positions[3 * v + 1], mesh.positions[3 * v + 2]}; };
+    std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) { return position(a) < position(b); });
+    for (size_t i = 0; i < order.size(); ++i)
+        place[order[i]] = i && position(order[i]) == position(order[i - 1]) ? place[order[i - 1]] : order[i];
+
+    struct Around { Colour sum{0, 0, 0}; uint32_t count = 0, firstHole = 0; };
+    std::vector<Around> around(mesh.numVertices() + 1);
+    Colour all{0, 0, 0};
+    size_t seen = 0;
+    auto add = [&](size_t f) {
+        for (int k = 0; k < 3; ++k) {
+            Around& at = around[place[mesh.indices[3 * f + k]]];
+            at.sum += colours[f], ++at.count;
+        }
+    };
+    for (size_t f = 0; f < faces; ++f) {
+        if (known[f]) add(f), all += colours[f], ++seen;
+        else for (int k = 0; k < 3; ++k) ++around[place[mesh.indices[3 * f + k]]].firstHole;
+    }
+    // The unknown faces around each place, one after the other.
+    uint32_t total = 0;
+    for (Around& at : around) total += at.firstHole, at.firstHole = total;
+    std::vector<uint32_t> holes(total);
+    for (size_t f = faces; f-- > 0;)
+        if (!known[f]) for (int k = 0; k < 3; ++k) holes[--around[place[mesh.indices[3 * f + k]]].firstHole] = uint32_t(f);
+
+    std::vector<uint32_t> border, next;
+    for (size_t f = 0; f < faces; ++f)
+        if (!known[f] && std::any_of(&mesh.indices[3 * f], &mesh.indices[3 * f] + 3, [&](uint32_t v) { return around[place[v]].count > 0; }))
+            border.push_back(uint32_t(f)), known[f] = 1;
+    while (!border.empty()) {
+        for (uint32_t f : border) {
+            Colour sum{0, 0, 0};
+            float count = 0;
+            for (int k = 0; k < 3; ++k) {
+                const Around& at = around[place[mesh.indices[3 * size_t(f) + k]]];
+                if (at.count) sum += at.sum / float(at.count), ++count;
+            }
+            colours[f] = sum / count;
+        }
+        next.clear();
+        for (uint32_t f : border) add(f);
+        for (uint32_t f : border)
+            for (int k = 0; k < 3; ++k) {
+                uint32_t at = place[mesh.indices[3 * size_t(f) + k]];
+                for (uint32_t h = around[at].firstHole; h < around[at + 1].firstHole; ++h)
+                    if (!known[holes[h]]) known[holes[h]] = 1, next.push_back(holes[h]);
+            }
+        border.swap(next);
+    }
+    for (size_t f = 0; f < faces; ++f)
+        if (!known[f]) colours[f] = all / float(seen);
+}
+
+Pixels8 doubled(const Pixels8& image) {
+    Pixels8 large(2 * image.width, 2 * image.height, 3);
+    parallelFor(size_t(image.height), [&](size_t y) {
+        const uint8_t* from = image.row(int(y));
+        uint8_t* to = large.row(int(2 * y));
+        for (int x = 0; x < image.width; ++x, from += 3, to += 6)
+            for (int c = 0; c < 3; ++c) to[c] = to[c + 3] = from[c];
+        std::copy_n(large.row(int(2 * y)), size_t(large.width) * 3, large.row(int(2 * y + 1)));
+    }, 64);
+    return large;
+}
+
+// ---- one cell for every two faces
+
+// A face's colour in one photograph, for comparing exposures.
+struct Glimpse {
+    uint32_t face;
+    Colour colour;
+};
+
+// Factors that make the photographs agree where they show the same faces. Exposure changes between
+// frames; without this each face would show its own frame's brightness.
+std::vector<Colour> evenExposures(const std::vector<std::vector<Glimpse>>& glimpses, size_t faces) {
+    std::vector<Colour> gains(glimpses.size(), Colour(1, 1, 1));
+    std::vector<Colour> mean(faces);
+    std::vector<int> count(faces);
+    for (int round = 0; round < 12; ++round) {
+        std::fill(mean.begin(), mean.end(), Colour(0, 0, 0));
+        std::fill(count.begin(), count.end(), 0);
+        for (size_t i = 0; i < glimpses.size(); ++i)
+            for (const Glimpse& g : glimpses[i]) mean[g.face] += gains[i] * g.colour, ++count[g.face];
+        parallelFor(glimpses.size(), [&](size_t i) {
+            std::vector<float> ratios;
+            for (int c = 0; c < 3; ++c) {
+                ratios.clear();
+                for (const Glimpse& g : glimpses[i])
+                    if (count[g.face] > 1 && g.colour[c] > 12 && g.colour[c] < 245)
+                        ratios.push_back(mean[g.face][c] / float(count[g.face]) / g.colour[c]);
+                if (ratios.size() < 20) continue;
+                auto middle = ratios.begin() + std::ptrdiff_t(ratios.size() / 2);
+                std::nth_element(ratios.begin(), middle, ratios.end());
+                gains[i][c] = std::clamp(*middle, 0.3f, 3.f);
+            }
+        });
+        Colour logs{0, 0, 0};
+        for (const Colour& gain : gains) logs += gain.log();
+        Colour back = (-logs / float(gains.size())).exp();  // the scan keeps its brightness
+        for (Colour& gain : gains) gain *= back;
+    }
+    return gains;
+}
+
+constexpr int cellSize = 8;  // texels; two right triangles with legs of 6 between texel centres, a diagonal between them
+
+// Corners in texels from the cell's origin, for even and odd faces.
+constexpr float cellCorners[2][3][2] = {{{0.5f, 7.5f}, {6.5f, 7.5f}, {0.5f, 1.5f}}, {{1.5f, 0.5f}, {7.5f, 0.5f}, {7.5f, 6.5f}}};
+
+// Calls `put(x, y, weights of the three corners, whether both faces share the texel)` for each texel of a face's half.
+template <class Put>
+void forEachTexel(bool odd, Put&& put) {
+    for (int y = 0; y < cellSize; ++y)
+        for (int x = odd ? y : 0; x < (odd ? cellSize : y + 1); ++x) {
+            float s = float(odd ? 7 - x : x) / 6, t = float(odd ? y : 7 - y) / 6;
+            put(x, y, odd ? Eigen::Vector3f(s, 1 - s - t, t) : Eigen::Vector3f(1 - s - t, s, t), x == y);
+        }
+}
+
+struct CellTexture {
+    const SimpleObjMesh& mesh;
+    int cells;
+    Pixels8 image;
+
+    explicit CellTexture(const SimpleObjMesh& mesh)
+        : mesh(mesh), cells(int(std::ceil(std::sqrt(double((mesh.numFaces() + 1) / 2))))), image(cellSize * cells, cellSize * cells, 3) {}
+
+    uint8_t* cell(size_t face) { return &image.at(int(face / 2 % size_t(cells)) * cellSize, int(face / 2 / size_t(cells)) * cellSize); }
+
+    // The texels between a cell's two faces hold the mean of both, which are painted at different times.
+    void put(size_t face, int x, int y, bool shared, const Colour& colour) {
+        uint8_t value[3], *to = cell(face) + (size_t(y) * image.width + x) * 3;
+        store(value, colour);
+        bool alone = face + 1 == mesh.numFaces() && face % 2 == 0;
+        for (int c = 0; c < 3; ++c) {
+            if (!shared || alone) to[c] = value[c];
+            else std::atomic_ref(to[c]).fetch_add(uint8_t((value[c] + face % 2) / 2), std::memory_order_relaxed);
+        }
+    }
+
+    Colour paint(size_t face, const FrameData& frame, const Pixels8& photo, const Colour& gain) {
+        const Camera2& camera = frame.camera;
+        Eigen::Matrix3f corners;
+        for (int k = 0; k < 3; ++k) corners.col(k) = vertex(mesh, mesh.indices[3 * face + k]) - camera.imagePose.topRightCorner<3, 1>();
+        corners = camera.intrinsics * camera.imagePose.topLeftCorner<3, 3>().transpose() * corners;
+        Colour sum{0, 0, 0};
+        forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f& weights, bool shared) {
+            Eigen::Vector3f at = corners * weights;
+            Colour colour = at.z() > 0 ? Colour(gain * sample(photo, at.x() / at.z(), at.y() / at.z())) : Colour(0, 0, 0);
+            put(face, x, y, shared, colour);
+            if (!shared) sum += colour;
+        });
+        return sum / 28;
+    }
+
+    void fill(size_t face, const Colour& colour) {
+        forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f&, bool shared) { put(face, x, y, shared, colour); });
+    }
+};
+
+Result<Painted> paintCells(const Scan& scan, const Job& job) {
+    const auto& [mesh, frames] = scan;
+    size_t faces = mesh.numFaces();
+    struct Scratch {
+        std::vector<ProjectedVertex> seen;
+        std::vector<char> visible;
+        DepthRender depth;
+    };
+
+    logLine(" ------- computing score");
+    std::vector<uint64_t> best(faces);  // score's bits above, complement of the frame number below
+    size_t stride = std::max<size_t>(faces / 20000, 1);
+    std::vector<std::vector<Glimpse>> glimpses(frames.size());
+    bool going = forEachFrame<Scratch>(frames.size(), job, 0, 0.5f, [&](size_t i, Scratch& s) {
+        const Camera2& camera = frames[i].camera;
+        constexpr int reduce = 8;
+        Pixels8 small = photograph(frames[i], reduce);
+        if (small.empty()) return;
+        projectVertices(mesh, camera, s.seen);
+        s.depth.render(mesh, camera, s.seen, 4);
+        s.visible.resize(s.seen.size());
+        for (size_t v = 0; v < s.seen.size(); ++v) {
+            const ProjectedVertex& p = s.seen[v];
+            s.visible[v] = insidePhotograph(p, camera) && notBehind(p.inverse, s.depth.at(p.x, p.y));
+        }
+        float sharp = sharpness(camera);
+        for (size_t f = 0; f < faces; ++f) {
+            const uint32_t* corner = &mesh.indices[3 * f];
+            if (!(s.visible[corner[0]] & s.visible[corner[1]] & s.visible[corner[2]])) continue;
+            const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
+            float area = facingArea(a, b, c);
+            if (!(area > 0)) continue;
+            float score = area * sharp * std::max(viewingCosine(mesh, corner, camera), 1e-3f);
+            uint64_t mine = uint64_t(std::bit_cast<uint32_t>(score)) << 32 | ~uint32_t(i);
+            std::atomic_ref slot(best[f]);
+            uint64_t held = slot.load(std::memory_order_relaxed);
+            while (mine > held && !slot.compare_exchange_weak(held, mine, std::memory_order_relaxed)) {}
+            if (f % stride == 0)
+                glimpses[i].push_back({uint32_t(f / stride), sample(small, (a.x + b.x + c.x) / (3 * reduce), (a.y + b.y + c.y) / (3 * reduce))});
+        }
+    });
+    if (!going) return Failure{"Cancelled"};
+
+    logLine(" ------- Getting average color");
+    std::vector<Colour> gains = evenExposures(glimpses, faces / stride + 1);
+    std::vector<std::vector<uint32_t>> shownBy(frames.size());
+    for (size_t f = 0; f < faces; ++f)
+        if (best[f]) shownBy[~uint32_t(best[f])].push_back(uint32_t(f));
+
+    logLine(" ------- Rendering triangles");
+    CellTexture texture(mesh);
+    std::vector<Colour> colours(faces, Colour(0, 0, 0));
+    std::vector<char> known(faces, 0);
+    struct Nothing {};
+    going = forEachFrame<Nothing>(frames.size(), job, 0.5f, 0.9f, [&](size_t i, Nothing&) {
+        if (shownBy[i].empty()) return;
+        Pixels8 photo = photograph(frames[i], 1);
+        if (photo.empty()) return;
+        for (uint32_t f : shownBy[i]) colours[f] = texture.paint(f, frames[i], photo, gains[i]), known[f] = 1;
+    });
+    if (!going) return Failure{"Cancelled"};
+    if (std::find(known.begin(), known.end(), 1) == known.end()) return Failure{"no face could be textured"};
+    std::vector<char> painted = known;
+    spreadColours(mesh, colours, known);
+    for (size_t f = 0; f < faces; ++f)
+        if (!painted[f]) texture.fill(f, colours[f]);
+
+    Painted result;
+    float side = float(texture.image.width);
+    result.texcoords.reserve(6 * faces);
+    for (size_t f = 0; f < faces; ++f)
+        for (const auto& corner : cellCorners[f % 2]) {
+            size_t cell = f / 2;
+            result.texcoords.push_back((float(cell % size_t(texture.cells) * cellSize) + corner[0]) / side);
+            result.texcoords.push_back((float(cell / size_t(texture.cells) * cellSize) + corner[1]) / side);
+        }
+    result.image = texture.cells <= 1023 ? doubled(texture.image) : std::move(texture.image);
+    return result;
+}
+
+// ---- one colour for every face
+
+Colour meanColour(const Pixels8& small, float reduce, const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c, float area) {
+    int steps = std::clamp(int(std::sqrt(area) / (2 * reduce)), 1, 12);  // along an edge: large faces need more samples
+    Colour sum{0, 0, 0};
+    int count = 0;
+    for (int i = 0; i < steps; ++i)
+        for (int j = 0; i + j < steps; ++j, ++count) {
+            float s = (float(i) + 1 / 3.f) / float(steps), t = (float(j) + 1 / 3.f) / float(steps), r = 1 - s - t;
+            sum += sample(small, (r * a.x + s * b.x + t * c.x) / reduce, (r * a.y + s * b.y + t * c.y) / reduce);
+        }
+    return sum / float(count);
+}
+
+Result<Painted> paintFaces(const Scan& scan, const Job& job) {
+    const auto& [mesh, frames] = scan;
+    size_t faces = mesh.numFaces();
+    struct Scratch {
+        std::vector<ProjectedVertex> seen;
+        DepthRender depth;
+    };
+    // Whole numbers, so that the sums don't depend on the order of the frames.
+    struct Sum { uint32_t colour[3] = {}, weight = 0; };
+    std::vector<Sum> sums(faces);
+    std::vector<Colour> means, gains;
+    size_t stride = std::max<size_t>(faces / 20000, 1);
+    std::vector<std::vector<Glimpse>> glimpses(frames.size());
+
+    // Without `gains`, looks at some faces to find them. Then adds what every photograph shows of each face;
+    // with `means` known, what differs from them counts less.
+    auto gather = [&](float from, float to) {
+        return forEachFrame<Scratch>(frames.size(), job, from, to, [&](size_t i, Scratch& s) {
+            const Camera2& camera = frames[i].camera;
+            constexpr int reduce = 4, depthReduce = 6, radius = 4;
+            Pixels8 small = photograph(frames[i], reduce);
+            if (small.empty()) return;
+            projectVertices(mesh, camera, s.seen);
+            s.depth.render(mesh, camera, s.seen, depthReduce);
+            s.depth.spreadNearest(radius);  // colours near an edge may belong to what is before it
+            float sharp = sharpness(camera);
+            for (size_t f = 0; f < faces; f += gains.empty() ? stride : 1) {
+                const uint32_t* corner = &mesh.indices[3 * f];
+                const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
+                if (!insidePhotograph(a, camera) || !insidePhotograph(b, camera) || !insidePhotograph(c, camera)) continue;
+                float area = facingArea(a, b, c);
+                if (!(area > 0)) continue;
+                // The nearest point of the face's own plane in the same window.
+                float db = b.inverse - a.inverse, dc = c.inverse - a.inverse;
+                float perColumn = std::abs((dc * (b.y - a.y) - db * (c.y - a.y)) / area);
+                float perRow = std::abs((db * (c.x - a.x) - dc * (b.x - a.x)) / area);
+                float reach = (radius + 0.5f) * depthReduce * (perColumn + perRow);
+                if (!notBehind((a.inverse + b.inverse + c.inverse) / 3 + reach,
+                               s.depth.at((a.x + b.x + c.x) / 3, (a.y + b.y + c.y) / 3))) continue;
+                Colour colour = meanColour(small, reduce, a, b, c, area);
+                if (gains.empty()) {
+                    glimpses[i].push_back({uint32_t(f / stride), colour});
+                    continue;
+                }
+                colour = (colour * gains[i]).min(255);
+                float weight = 1000 * sharp * std::max(viewingCosine(mesh, corner, camera), 0.f);
+                if (!means.empty()) weight /= 1 + (colour - means[f]).matrix().squaredNorm() / 400;
+                auto whole = uint32_t(weight) + 1;
+                for (int k = 0; k < 3; ++k)
+                    std::atomic_ref(sums[f].colour[k]).fetch_add(uint32_t(colour[k] * float(whole) + 0.5f), std::memory_order_relaxed);
+                std::atomic_ref(sums[f].weight).fetch_add(whole, std::memory_order_relaxed);
+            }
+        });
+    };
+    auto normalise = [&] {
+        means.assign(faces, Colour(0, 0, 0));
+        for (size_t f = 0; f < faces; ++f)
+            if (sums[f].weight) means[f] = Colour(float(sums[f].colour[0]), float(sums[f].colour[1]), float(sums[f].colour[2])) / float(sums[f].weight);
+    };
+
+    logLine(" ------- computing score");
+    if (!gather(0, 0.2f)) return Failure{"Cancelled"};
+    gains = evenExposures(glimpses, faces / stride + 1);
+    if (!gather(0.2f, 0.5f)) return Failure{"Cancelled"};
+    normalise();
+    std::fill(sums.begin(), sums.end(), Sum{});
+    if (!gather(0.5f, 0.8f)) return Failure{"Cancelled"};
+    normalise();
+
+    std::vector<char> known(faces);
+    for (size_t f = 0; f < faces; ++f) known[f] = sums[f].weight > 0;
+    if (std::find(known.begin(), known.end(), 1) == known.end()) return Failure{"no face could be textured"};
+    spreadColours(mesh, means, known);
+
+    int side = int(std::ceil(std::sqrt(double(faces))));
+    Painted result;
+    Pixels8 image(side, side, 3);
+    result.texcoords.reserve(6 * faces);
+    for (size_t f = 0; f < faces; ++f) {
+        store(&image.data[3 * f], means[f]);
+        for (int k = 0; k < 3; ++k) {
+            result.texcoords.push_back((float(f % size_t(side)) + 0.5f) / float(side));
+            result.texcoords.push_back((float(f / size_t(side)) + 0.5f) / float(side));
+        }
+    }
+    result.image = doubled(image);
+    return result;
+}
+
+// ---- files
+
+constexpr const char* material =
+    "newmtl material_0\nKa 0.200000 0.200000 0.200000\nKd 1.000000 1.000000 1.000000\nKs 1.000000 1.000000 1.000000\n"
+    "Tr 0.000000\nillum 2\nNs 0.000000\nmap_Kd textured_output.jpg\n";
+
+// `count` lines, made in parallel and written in order.
+template <class Line>
+void writeLines(OutputFile& file, size_t count, Line&& line) {
+    constexpr size_t block = 1 << 14;
+    std::vector<std::string> texts((count + block - 1) / block);
+    parallelFor(texts.size(), [&](size_t i) {
+        for (size_t k = i * block; k < std::min((i + 1) * block, count); ++k) line(texts[i], k);
+    });
+    for (const std::string& text : texts) file.write(text);
+}
+
+Result<void> writeModel(const SimpleObjMesh& mesh, const Painted& painted, const std::string& folder, const Job& job) {
+    OutputFile picture(folder + "/textured_output.jpg"), materials(folder + "/textured_output.mtl"), model(folder + "/textured_output.obj");
+    auto writeMesh = [&] {
+        model.write("# " + std::string(productAddress) + "\nmtllib textured_output.mtl\nusemtl material_0\n");
+        writeLines(model, mesh.indices.size(), [&](std::string& text, size_t k) {
+            text += 'v';
+            for (int c = 0; c < 3; ++c) text += ' ', appendFixed(text, mesh.positions[3 * size_t(mesh.indices[k]) + c], 3);
+            text += '\n';
+        });
+        // Six decimals: with four, cells of a large texture would miss their texels.
+        writeLines(model, mesh.indices.size(), [&](std::string& text, size_t k) {
+            text += "vt ", appendFixed(text, painted.texcoords[2 * k], 6);
+            text += ' ', appendFixed(text, 1 - painted.texcoords[2 * k + 1], 6), text += '\n';
+        });
+        writeLines(model, mesh.numFaces(), [&](std::string& text, size_t f) {
+            text += 'f';
+            for (size_t k = 3 * f + 1; k <= 3 * f + 3; ++k) {
+                std::string number = std::to_string(k);
+                text += ' ', text += number, text += '/', text += number;
+            }
+            text += '\n';
+        });
+    };
+    parallelFor(2, [&](size_t part) { part ? writeMesh() : void(picture.write(encodeJpeg(painted.image, 100))); });
+    job.report(0.97f);
+    if (!picture.size()) return Failure{"Can't encode the texture"};
+    materials.write(material);
+    OutputFile* files[] = {&picture, &materials, &model};
+    for (OutputFile* file : files)
+        if (auto closed = file->close(); !closed) return closed;
+    for (OutputFile* file : files)
+        if (auto placed = file->commit(); !placed) return placed;
+    return {};
+}
+
+SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& framesFolder, const std::string& outputFolder,
+                              const Job& job, Result<Painted> (*paint)(const Scan&, const Job&)) {
+    auto start = std::chrono::steady_clock::now();
+    SaveAnchorReturnInfo info;
+    auto failed = [&](const std::string& reason) {
+        logFormat("[Error] %s", reason.c_str());
+        job.fail(reason);
+        return info;
+    };
+    try {
+        Scan scan;
+        scan.frames = LoadAll(framesFolder, framesFolder, framesFolder, true, false);
+        logFormat(" >> Loaded %zu frames", scan.frames.size());
+        scan.frames = thinned(std::move(scan.frames));
+        if (scan.frames.empty()) return failed("The scan has no photographs");
+        if (!simple_obj_load(meshPath.c_str(), scan.mesh)) return failed("Can't read the mesh \"" + meshPath + "\"");
+        logFormat("Loaded mesh with %zu verts, %zu faces", scan.mesh.numVertices(), scan.mesh.numFaces());
+        if (!scan.mesh.numFaces()) return failed("The mesh has no faces");
+
+        auto painted = paint(scan, job);
+        if (!painted) return failed(painted.reason());
+        if (auto written = writeModel(scan.mesh, *painted, outputFolder, job); !written) return failed(written.reason());
+        info.numVerts = scan.mesh.indices.size(), info.numFaces = scan.mesh.numFaces(), info.success = 1;
+    } catch (const std::exception& error) {
+        return failed(error.what());
+    }
+    job.report(1);
+    logFormat(" ------ %5.2f seconds", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    return info;
+}
+
+}
+
+SaveAnchorReturnInfo quick_texture_mesh_full(const std::string& mesh_path, const std::string& frames_folder,
+                                             const std::string& output_folder, const Job& job) {
+    return textured(mesh_path, frames_folder, output_folder, job, paintCells);
+}
+
+SaveAnchorReturnInfo quick_texture_mesh(const std::string& mesh_path, const std::string& frames_folder,
+                                        const std::string& output_folder, const Job& job) {
+    return textured(mesh_path, frames_folder, output_folder, job, paintFaces);
+}
