@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
+#include "platform/preferences/Folders.h"
 
 #include <algorithm>
 #include <csignal>
@@ -149,6 +150,10 @@ int runCommandLine(int count, char** arguments) {
         }
         Arguments parsed = parse(command, given);
         json = parsed.has("json");
+        if (parsed.has("documents")) {
+            std::string folders = parsed.text("documents");  // of several, the last counts
+            setDocumentsFolder(folders.substr(folders.rfind('\n') + 1));
+        }
         if (!parsed.has("verbose")) setLogSink([](std::string_view) {});
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {

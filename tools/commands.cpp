@@ -1,10 +1,16 @@
 #include "tools/Command.h"
 
+extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
 const std::vector<Command>& commands() {
     static const std::vector<Command> all{
+        scansCommand,
+        infoCommand,
+        duplicateCommand,
+        deleteCommand,
+        renameCommand,
         viewCommand,
         screenCommand,
     };

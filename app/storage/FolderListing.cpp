@@ -121,3 +121,12 @@ std::string collapsingWhitespace(std::string_view text, std::string_view separat
 
 std::string collapsedWhitespace(std::string_view text) { return collapsingWhitespace(text, " "); }
 std::string whitespaceToUnderscores(std::string_view text) { return collapsingWhitespace(text, "_"); }
+
+bool containsIgnoringCase(std::string_view text, std::string_view part) {
+    auto folded = [](std::string_view original) {
+        std::u32string codes;
+        eachCharacter(original, [&](UChar32 code, std::string_view) { codes += char32_t(u_foldCase(code, U_FOLD_CASE_DEFAULT)); });
+        return codes;
+    };
+    return folded(text).find(folded(part)) != std::u32string::npos;
+}

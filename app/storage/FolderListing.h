@@ -38,3 +38,6 @@ std::string sanitizedFileName(std::string_view text);
 std::string collapsingWhitespace(std::string_view text, std::string_view separator);
 std::string collapsedWhitespace(std::string_view text);
 std::string whitespaceToUnderscores(std::string_view text);
+
+/// Whether `part` stands somewhere in `text`, capitals and small letters being the same.
+bool containsIgnoringCase(std::string_view text, std::string_view part);

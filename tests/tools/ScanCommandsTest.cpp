@@ -1,0 +1,68 @@
+#include "app/storage/Json.h"
+#include "core/base/OutputFile.h"
+#include "platform/preferences/Folders.h"
+#include "tools/Command.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+class ScanCommands : public testing::Test {
+protected:
+    TemporaryFolder documents;
+    std::string said, complained;
+
+    void SetUp() override {
+        fs::create_directory(documents.path() / "chair");
+        ASSERT_TRUE(writeFile(documents.path() / "chair" / "export.obj", "v 0 0 0\n"));
+    }
+    void TearDown() override { setDocumentsFolder({}); }
+
+    int run(std::vector<std::string> words) {
+        words.insert(words.begin(), {"orvalis", "--documents", documents.path()});
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        int status = runCommandLine(int(arguments.size()), arguments.data());
+        said = testing::internal::GetCapturedStdout();
+        complained = testing::internal::GetCapturedStderr();
+        return status;
+    }
+};
+}
+
+TEST_F(ScanCommands, RenameDuplicateListDelete) {
+    EXPECT_EQ(run({"rename", "chair", "Grüner Stuhl"}), 0) << complained;
+    EXPECT_EQ(run({"duplicate", documents.path() / "chair"}), 0) << complained;
+    EXPECT_EQ(run({"rename", "chair_2", "Sofa"}), 0);
+    EXPECT_EQ(run({"scans", "--json"}), 0);
+    EXPECT_EQ(json::parse(said).size(), 2u);
+    EXPECT_EQ(run({"scans", "--json", "--search", "GRÜN"}), 0);
+    json found = json::parse(said);
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0]["name"], "chair");
+    EXPECT_EQ(found[0]["info"]["title"], "Grüner Stuhl");
+    EXPECT_EQ(run({"info", "chair"}), 0);
+    EXPECT_NE(said.find("Grüner Stuhl"), std::string::npos);
+    EXPECT_EQ(run({"delete", "chair"}), 0);
+    EXPECT_FALSE(fs::exists(documents.path() / "chair"));
+    EXPECT_TRUE(fs::exists(documents.path() / "chair_2"));
+}
+
+TEST_F(ScanCommands, MissingAndDamagedScansGiveOneSentence) {
+    fs::create_directory(documents.path() / "empty");
+    ASSERT_TRUE(writeFile(documents.path() / "chair" / "info.json", "{\"title\":"));
+    for (const char* command : {"info", "duplicate", "delete"})
+        for (const char* name : {"none", "empty", "chair", "", ".."}) {
+            if (std::string(command) == "delete" && std::string(name) == "chair") continue;
+            EXPECT_EQ(run({command, name}), 1) << command << " " << name;
+            EXPECT_EQ(std::count(complained.begin(), complained.end(), '\n'), 1) << complained;
+            EXPECT_EQ(said, "");
+        }
+    EXPECT_EQ(run({"rename", "chair", "x"}), 1);
+    EXPECT_EQ(readFile(documents.path() / "chair" / "info.json").value(), "{\"title\":");
+    EXPECT_EQ(run({"delete", "chair"}), 0);  // a damaged one can still be deleted
+}

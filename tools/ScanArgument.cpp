@@ -1,0 +1,66 @@
+#include "tools/ScanArgument.h"
+
+#include "platform/preferences/Folders.h"
+#include "tools/Command.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstdio>
+#include <ctime>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+std::shared_ptr<Scan> findScan(const std::string& nameOrPath) {
+    std::error_code error;
+    bool isName = nameOrPath.find('/') == std::string::npos && !nameOrPath.empty() && nameOrPath[0] != '.';
+    fs::path path = isName ? documentsFolder() / nameOrPath : fs::path(nameOrPath);
+    if (isName && !fs::exists(path, error)) path = nameOrPath;
+    if (!fs::exists(path, error))
+        throw CommandError("There is no scan \"" + nameOrPath + "\"" +
+                           (isName ? " in " + documentsFolder().string() : ""));
+    auto scan = fs::is_directory(path, error) ? Scan::init(path) : nullptr;
+    if (!scan) throw CommandError("\"" + nameOrPath + "\" is not a scan");
+    return scan;
+}
+
+std::shared_ptr<Scan> openScan(const std::string& nameOrPath) {
+    auto scan = findScan(nameOrPath);
+    std::error_code error;
+    if (!scan->scanInfo && fs::exists(scan->url / "info.json", error))
+        throw CommandError("The record of \"" + nameOrPath + "\" is damaged: " + (scan->url / "info.json").string() +
+                           "; without that file the scan opens");
+    return scan;
+}
+
+void printJson(const json& document) {
+    std::puts(document.dump(2, ' ', false, json::error_handler_t::replace).c_str());
+}
+
+json describe(const Scan& scan) {
+    json description{
+        {"name", scan.url.filename().string()},
+        {"path", scan.url.string()},
+        {"created", dateText(scan.creationDate, "%Y-%m-%dT%H:%M:%S%z")},
+        {"textured", scan.hasTexturedModel()},
+        {"colourImages", scan.numFrameImages()},
+        {"depthImages", scan.numDepthImages()},
+        {"info", scan.scanInfo ? toJson(*scan.scanInfo) : json()},
+    };
+    if (auto mesh = scan.meshURL()) description["mesh"] = mesh->string();
+    return description;
+}
+
+std::string oneLine(const std::string& text) {
+    std::string line = collapsedWhitespace(text);
+    std::erase_if(line, [](unsigned char c) { return c < 32 || c == 127; });
+    return line;
+}
+
+std::string dateText(Date date, const char* format) {
+    std::time_t time = std::chrono::system_clock::to_time_t(date);
+    std::tm parts{};
+    localtime_r(&time, &parts);
+    char text[64];
+    return {text, std::strftime(text, sizeof text, format, &parts)};
+}

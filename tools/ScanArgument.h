@@ -1,0 +1,26 @@
+#pragma once
+
+#include "app/storage/Scan.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+#include <memory>
+#include <string>
+
+/// The scan that the user named: by the name of its folder in the documents folder, or by a path.
+/// Throws CommandError with a sentence for the user when there is none or its record is damaged.
+std::shared_ptr<Scan> openScan(const std::string& nameOrPath);
+
+/// The same, but a damaged record is no hindrance: `scanInfo` is absent then.
+std::shared_ptr<Scan> findScan(const std::string& nameOrPath);
+
+/// Prints a document for --json.
+void printJson(const nlohmann::json& document);
+
+/// What --json tells about a scan.
+nlohmann::json describe(const Scan& scan);
+
+/// Text from a scan in one line, without characters that would steer a terminal.
+std::string oneLine(const std::string& text);
+/// A date as people write it: 2024-05-01 10:20
+std::string dateText(Date date, const char* format = "%Y-%m-%d %H:%M");

@@ -1,0 +1,37 @@
+#include "tools/Command.h"
+#include "tools/ScanArgument.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstdio>
+
+namespace {
+void duplicate(const Arguments& arguments) {
+    auto copy = openScan(arguments.words[0])->duplicate();
+    if (!copy) throw CommandError(copy.reason());
+    if (wantsJson()) return printJson(describe(*findScan(*copy)));
+    std::printf("Copied to %s\n", copy->c_str());
+}
+
+void remove(const Arguments& arguments) {
+    auto scan = findScan(arguments.words[0]);
+    if (auto removed = scan->remove(); !removed) throw CommandError(removed.reason());
+    if (wantsJson()) return printJson({{"deleted", scan->url.string()}});
+    std::printf("Deleted %s\n", scan->url.c_str());
+}
+
+void rename(const Arguments& arguments) {
+    auto scan = openScan(arguments.words[0]);
+    const std::string& title = arguments.words[1];
+    if (collapsedWhitespace(title).empty()) throw UsageError("The title must not be empty");
+    if (!scan->scanInfo) scan->scanInfo = scanInfoFromJson({});  // a scan of another program
+    scan->scanInfo->title = title;
+    if (auto saved = scan->saveScanInfo(); !saved) throw CommandError(saved.reason());
+    if (wantsJson()) return printJson(describe(*scan));
+    std::printf("%s is now called \"%s\"\n", scan->url.filename().c_str(), oneLine(title).c_str());
+}
+}
+
+extern const Command duplicateCommand{"duplicate", "SCAN", "copies a scan", {}, duplicate};
+extern const Command deleteCommand{"delete", "SCAN", "deletes a scan for good", {}, remove};
+extern const Command renameCommand{"rename", "SCAN TITLE", "gives a scan a title", {}, rename};
