@@ -168,7 +168,7 @@ void Geometry::prepareHits() const {
     });
 }
 
-std::optional<GeometryHit> Geometry::hit(const Ray& ray, float limit, float pointAngle) const {
+std::optional<GeometryHit> Geometry::hit(const Ray& ray, float limit, float pointAngle, float pointRadius) const {
     if (!numElements() || !ray.direction.allFinite() || ray.direction.isZero()) return {};
     prepareHits();
     const bool points = data_.primitive == Primitive::Points;
@@ -184,7 +184,7 @@ std::optional<GeometryHit> Geometry::hit(const Ray& ray, float limit, float poin
         const Tree::Branch& branch = tree_->branches[stack[--top]];
         // Points are thickened by the radius at the box's far end.
         const float far = ((branch.low + branch.high) / 2 - o).norm() + (branch.high - branch.low).norm() / 2;
-        const float grow = points ? far * pointAngle : 0;
+        const float grow = points ? far * pointAngle + pointRadius : 0;
         float enter = 0, leave = best.distance;
         for (int k = 0; k < 3; ++k) {
             if (d[k] == 0) {
@@ -205,7 +205,7 @@ std::optional<GeometryHit> Geometry::hit(const Ray& ray, float limit, float poin
                 const Vector3f p = position(element);
                 const float t = (p - o).dot(d) / (length * length);
                 if (t <= 0 || t >= best.distance) continue;
-                if ((o + d * t - p).norm() > t * length * pointAngle) continue;
+                if ((o + d * t - p).norm() > t * length * pointAngle + pointRadius) continue;
                 best = {t, p, Vector3f::Zero(), element}, found = true;
                 continue;
             }

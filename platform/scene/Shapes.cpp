@@ -11,6 +11,131 @@ namespace view3d {
 using Eigen::Matrix4f;
 using Eigen::Vector3f;
 
+namespace {
+
+/// Collects vertices with normals, and faces over them.
+struct Builder {
+    GeometryData data;
+    uint32_t vertex(const Vector3f& position, const Vector3f& normal) {
+        data.positions.insert(data.positions.end(), {position.x(), position.y(), position.z()});
+        data.normals.push_back(packNormal(normal.normalized()));
+        return uint32_t(data.normals.size() - 1);
+    }
+    void quad(uint32_t a, uint32_t b, uint32_t c, uint32_t d) { data.indices.insert(data.indices.end(), {a, b, c, a, c, d}); }
+    GeometryPtr finish() { return std::make_shared<const Geometry>(std::move(data)); }
+};
+
+struct ProfilePoint {
+    float radius, height;
+    Eigen::Vector2f normal;   ///< outward and upward
+};
+
+/// Turns a profile, from top to bottom, around the y axis.
+GeometryPtr turned(const std::vector<ProfilePoint>& profile, int segments) {
+    Builder builder;
+    for (int i = 0; i <= segments; ++i) {
+        const float angle = float(i) / float(segments) * 2 * float(M_PI), c = std::cos(angle), s = std::sin(angle);
+        for (const ProfilePoint& p : profile) builder.vertex({p.radius * s, p.height, p.radius * c}, {p.normal.x() * s, p.normal.y(), p.normal.x() * c});
+    }
+    const uint32_t n = uint32_t(profile.size());
+    for (uint32_t i = 0; i < uint32_t(segments); ++i)
+        for (uint32_t k = 0; k + 1 < n; ++k) builder.quad(i * n + k, i * n + k + 1, (i + 1) * n + k + 1, (i + 1) * n + k);
+    return builder.finish();
+}
+
+}
+
+GeometryPtr boxGeometry(const Vector3f& size) {
+    Builder builder;
+    for (int axis = 0; axis < 3; ++axis)
+        for (float side : {-1.f, 1.f}) {
+            Vector3f n = Vector3f::Zero(), u = Vector3f::Zero(), v;
+            n[axis] = side, u[(axis + 1) % 3] = 1, v = n.cross(u);
+            uint32_t corner[4];
+            int i = 0;
+            for (auto [a, b] : {std::pair{-1, -1}, {1, -1}, {1, 1}, {-1, 1}})
+                corner[i++] = builder.vertex((n + u * float(a) + v * float(b)).cwiseProduct(size) / 2, n);
+            builder.quad(corner[0], corner[1], corner[2], corner[3]);
+        }
+    return builder.finish();
+}
+
+GeometryPtr capsuleGeometry(float capRadius, float height, int segments) {
+    const float r = std::min(capRadius, height / 2), straight = height / 2 - r;
+    std::vector<ProfilePoint> profile;
+    const int steps = std::max(segments / 2, 2);
+    for (int half = 0; half < 2; ++half)
+        for (int i = 0; i <= steps / 2; ++i) {
+            const float angle = float(M_PI) * (float(i) / float(steps / 2) + float(half)) / 2;   // from the top
+            const Eigen::Vector2f normal(std::sin(angle), std::cos(angle));
+            profile.push_back({normal.x() * r, normal.y() * r + (half ? -straight : straight), normal});
+        }
+    return turned(profile, segments);
+}
+
+GeometryPtr sphereGeometry(float radius, int segments) { return capsuleGeometry(radius, radius * 2, segments); }
+
+GeometryPtr coneGeometry(float topRadius, float bottomRadius, float height, int segments) {
+    const Eigen::Vector2f side = Eigen::Vector2f(height, bottomRadius - topRadius).normalized();
+    return turned({{0, height / 2, {0, 1}}, {topRadius, height / 2, {0, 1}}, {topRadius, height / 2, side},
+                   {bottomRadius, -height / 2, side}, {bottomRadius, -height / 2, {0, -1}}, {0, -height / 2, {0, -1}}}, segments);
+}
+
+GeometryPtr torusGeometry(float ringRadius, float pipeRadius, int segments) {
+    std::vector<ProfilePoint> profile;
+    for (int i = 0; i <= 16; ++i) {
+        const float angle = float(i) / 16 * 2 * float(M_PI);
+        const Eigen::Vector2f normal(std::sin(angle), std::cos(angle));
+        profile.push_back({ringRadius + pipeRadius * normal.x(), pipeRadius * normal.y(), normal});
+    }
+    return turned(profile, segments);
+}
+
+GeometryPtr planeGeometry(float width, float height) {
+    Builder builder;
+    const float x = width / 2, y = height / 2;
+    for (auto [sx, sy] : {std::pair{-x, -y}, {x, -y}, {x, y}, {-x, y}}) {
+        builder.vertex({sx, sy, 0}, {0, 0, 1});
+        builder.data.texcoords.insert(builder.data.texcoords.end(), {sx > 0 ? 1.f : 0.f, sy > 0 ? 0.f : 1.f});
+    }
+    builder.quad(0, 1, 2, 3);
+    return builder.finish();
+}
+
+GeometryPtr tubeGeometry(const std::vector<Vector3f>& line, float radius, int sides) {
+    std::vector<Vector3f> points;   // without repeated ones, which have no direction
+    for (const Vector3f& p : line) if (p.allFinite() && (points.empty() || (p - points.back()).norm() > 1e-7f)) points.push_back(p);
+    Builder builder;
+    if (points.size() < 2) return builder.finish();
+    // Each stretch is a prism of its own, a little longer at the corners so that they close.
+    Vector3f side = Vector3f::Zero();
+    for (size_t i = 0; i + 1 < points.size(); ++i) {
+        const Vector3f along = (points[i + 1] - points[i]).normalized();
+        side -= along * along.dot(side);
+        if (side.norm() < 1e-3f) side = along.unitOrthogonal();
+        side.normalize();
+        const Vector3f up = along.cross(side);
+        const Vector3f a = points[i] - (i ? along * radius * 0.5f : Vector3f(0, 0, 0));
+        const Vector3f b = points[i + 1] + (i + 2 < points.size() ? along * radius * 0.5f : Vector3f(0, 0, 0));
+        const uint32_t first = uint32_t(builder.data.normals.size());
+        for (int k = 0; k < sides; ++k) {
+            const float angle = float(k) / float(sides) * 2 * float(M_PI);
+            const Vector3f normal = side * std::cos(angle) + up * std::sin(angle);
+            builder.vertex(a + normal * radius, normal);
+            builder.vertex(b + normal * radius, normal);
+        }
+        for (uint32_t k = 0, n = uint32_t(sides); k < n; ++k) {
+            const uint32_t next = (k + 1) % n;
+            builder.quad(first + k * 2, first + next * 2, first + next * 2 + 1, first + k * 2 + 1);
+        }
+        for (uint32_t k = 1; k + 1 < uint32_t(sides); ++k) {   // the two ends
+            const uint32_t here = first + k * 2, next = here + 2;
+            builder.data.indices.insert(builder.data.indices.end(), {first, next, here, first + 1, here + 1, next + 1});
+        }
+    }
+    return builder.finish();
+}
+
 GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors) {
     GeometryData data;
     data.positions = mesh.positions;

@@ -8,6 +8,21 @@
 
 namespace view3d {
 
+// The screens' usual colours.
+inline constexpr Color systemBlue{0, 0.478f, 1}, systemRed{1, 0.231f, 0.188f}, systemGreen{0.204f, 0.78f, 0.349f},
+    systemOrange{1, 0.584f, 0}, systemTeal{0.188f, 0.69f, 0.78f}, systemYellow{1, 0.8f, 0}, secondaryLabel{0.42f, 0.44f, 0.48f};
+
+// Solids around the origin, in metres. Those with an axis have it along y.
+GeometryPtr boxGeometry(const Eigen::Vector3f& size);
+GeometryPtr sphereGeometry(float radius, int segments = 32);
+GeometryPtr planeGeometry(float width, float height);             ///< in x and y, facing +z, with texture coordinates
+GeometryPtr capsuleGeometry(float capRadius, float height, int segments = 16);   ///< the height includes the caps
+GeometryPtr coneGeometry(float topRadius, float bottomRadius, float height, int segments = 32);   ///< a cylinder too
+GeometryPtr torusGeometry(float ringRadius, float pipeRadius, int segments = 64);
+
+/// A line through `points` as one tube with `sides` sides.
+GeometryPtr tubeGeometry(const std::vector<Eigen::Vector3f>& points, float radius, int sides = 8);
+
 /// A mesh with smooth normals; texture coordinates are kept when there is one pair per vertex.
 GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors = {});
 

@@ -1,0 +1,191 @@
+#include "platform/scene/OVSCNView.h"
+
+#include "core/base/Log.h"
+#include "platform/scene/DefaultCameraController.h"
+
+#include <algorithm>
+
+using Eigen::Matrix4f;
+using Eigen::Vector2f;
+using Eigen::Vector3f;
+using Eigen::Vector4f;
+using namespace view3d;
+
+bool SCNTouchableDelegateNode::shouldHandle(const Hit&, TouchInteraction interaction, const Vector2f&) {
+    switch (allowedInteractions) {
+        case Interactions::all: return true;
+        case Interactions::taps: return interaction != TouchInteraction::drag;
+        case Interactions::tapOnly: return interaction == TouchInteraction::tap;
+        case Interactions::doubleTapOnly: return interaction == TouchInteraction::doubleTap;
+        case Interactions::dragOnly: return interaction == TouchInteraction::drag;
+    }
+    return false;
+}
+
+void SCNTouchableDelegateNode::handlePan(const Gesture& pan) {
+    if (auto delegate = touchDelegate.lock()) delegate->nodePanned(pan, *this);
+}
+
+void SCNTouchableDelegateNode::handleTap(const Gesture& tap) {
+    if (auto delegate = touchDelegate.lock()) delegate->nodeTapped(tap, *this);
+}
+
+OVSCNView::OVSCNView() : scene(std::make_unique<Scene>()), pointOfView(std::make_shared<Node>("camera")) {
+    pointOfView->setCamera(Camera{});
+    scene->root->addChild(pointOfView);
+}
+
+OVSCNView::~OVSCNView() { setCameraController(nullptr); }
+
+void OVSCNView::setSize(const Vector2f& size) {
+    size_ = size.cwiseMax(1);
+    if (scene->onChange) scene->onChange();
+    cameraPositionDidChange();
+}
+
+bool OVSCNView::advance(double seconds) {
+    const bool more = scene->advance(seconds);
+    if (clipFromWorld() != announced_) cameraPositionDidChange();
+    return more;
+}
+
+Matrix4f OVSCNView::clipFromWorld() const {
+    if (!pointOfView || !pointOfView->camera()) return Matrix4f::Identity();
+    return pointOfView->camera()->clipFromView(size_.x() / size_.y()) * pointOfView->worldTransform().inverse();
+}
+
+namespace {
+
+/// Visits the visible nodes with their place in the world and their opacity.
+template <class Visit>
+void visitVisible(const NodePtr& node, const Matrix4f& worldFromParent, float opacity, Visit&& visit) {
+    if (node->isHidden()) return;
+    const Matrix4f world = worldFromParent * node->transform();
+    opacity *= node->opacity();
+    visit(node, world, opacity);
+    for (const NodePtr& child : node->children()) visitVisible(child, world, opacity, visit);
+}
+
+}
+
+Frame OVSCNView::frame(int width, int height, bool resting) const {
+    Frame frame;
+    frame.width = width, frame.height = height, frame.resting = resting;
+    frame.top = backgroundTop, frame.bottom = backgroundBottom;
+    frame.ambientLight = ambientLight, frame.headLight = headLight;
+    if (!pointOfView || !pointOfView->camera()) return frame;
+    const Camera& camera = *pointOfView->camera();
+    frame.viewFromWorld = pointOfView->worldTransform().inverse();
+    frame.clipFromView = camera.clipFromView(float(std::max(width, 1)) / float(std::max(height, 1)));
+    frame.occlusion = camera.occlusion, frame.occlusionRadius = camera.occlusionRadius;
+    visitVisible(scene->root, Matrix4f::Identity(), 1, [&](const NodePtr& node, const Matrix4f& world, float opacity) {
+        if (!node->geometry()) return;
+        frame.items.push_back({node->geometry(), node->material(), world, opacity, node->renderingOrder(),
+                               outlines_ && (node->categoryBitMask() & 2)});
+    });
+    return frame;
+}
+
+Vector3f OVSCNView::projectPoint(const Vector3f& world) const {
+    const Vector4f clip = clipFromWorld() * world.homogeneous();
+    const Vector3f p = clip.head<3>() / clip.w();
+    return {(p.x() + 1) / 2 * size_.x(), (1 - p.y()) / 2 * size_.y(), 1 - p.z()};
+}
+
+Vector3f OVSCNView::unprojectPoint(const Vector3f& viewPoint) const {
+    const Vector4f clip(viewPoint.x() / size_.x() * 2 - 1, 1 - viewPoint.y() / size_.y() * 2, 1 - viewPoint.z(), 1);
+    const Eigen::Vector4d world = clipFromWorld().cast<double>().inverse() * clip.cast<double>();
+    return (world.head<3>() / world.w()).cast<float>();
+}
+
+Ray OVSCNView::ray(const Vector2f& point) const {
+    if (!pointOfView || !pointOfView->camera()) return {{0, 0, 0}, {0, 0, -1}};
+    const Matrix4f clip = pointOfView->camera()->clipFromView(size_.x() / size_.y()), world = pointOfView->worldTransform();
+    const float x = (point.x() / size_.x() * 2 - 1) / clip(0, 0), y = (1 - point.y() / size_.y() * 2) / clip(1, 1);
+    const Eigen::Matrix3f turn = world.topLeftCorner<3, 3>();
+    const Vector3f eye = world.col(3).head<3>();
+    if (pointOfView->camera()->orthographic) return {eye + turn * Vector3f(x, y, 0), (turn * Vector3f(0, 0, -1)).normalized()};
+    return {eye, (turn * Vector3f(x, y, -1)).normalized()};
+}
+
+std::vector<Hit> OVSCNView::hitTest(const Vector2f& point) const {
+    std::vector<Hit> hits;
+    if (!pointOfView || !pointOfView->camera()) return hits;
+    const Ray world = ray(point);
+    // A finger reaches 6 points around a point of a cloud.
+    const Matrix4f clip = pointOfView->camera()->clipFromView(size_.x() / size_.y());
+    const float reach = 6 * 2 / size_.y() / clip(1, 1);
+    const bool orthographic = pointOfView->camera()->orthographic;
+    visitVisible(scene->root, Matrix4f::Identity(), 1, [&](const NodePtr& node, const Matrix4f& worldFromNode, float opacity) {
+        if (!node->geometry() || opacity <= 0) return;
+        const Matrix4f nodeFromWorld = worldFromNode.inverse();
+        if (!nodeFromWorld.allFinite()) return;
+        const Eigen::Matrix3f turn = nodeFromWorld.topLeftCorner<3, 3>();
+        const Ray own{(nodeFromWorld * world.origin.homogeneous()).head<3>(), turn * world.direction};
+        const auto hit = node->geometry()->hit(own, INFINITY, orthographic ? 0 : reach, orthographic ? reach * own.direction.norm() : 0);
+        if (!hit) return;
+        Hit found;
+        found.node = node;
+        found.localPoint = hit->point;
+        found.worldPoint = (worldFromNode * hit->point.homogeneous()).head<3>();
+        found.worldNormal = turn.transpose() * hit->normal;
+        if (!found.worldNormal.isZero()) found.worldNormal.normalize();
+        found.element = hit->element;
+        found.distance = hit->distance;   // the same along both rays
+        hits.push_back(std::move(found));
+    });
+    std::stable_sort(hits.begin(), hits.end(), [](const Hit& a, const Hit& b) { return a.distance < b.distance; });
+    return hits;
+}
+
+Touchable* OVSCNView::nearestTouchable(Node* node) {
+    for (; node; node = node->parent())
+        if (auto* touchable = dynamic_cast<Touchable*>(node)) return touchable;
+    return nullptr;
+}
+
+std::optional<std::pair<Touchable*, Hit>> OVSCNView::hitTestTouchable(TouchInteraction interaction, const Vector2f& point) const {
+    for (Hit& hit : hitTest(point)) {
+        Touchable* touchable = nearestTouchable(hit.node.get());
+        if (touchable && touchable->userInteractionEnabled() && touchable->shouldHandle(hit, interaction, point))
+            return std::pair{touchable, std::move(hit)};
+    }
+    return {};
+}
+
+void OVSCNView::touchBegan() {
+    if (cameraController_ && pointOfView) pointOfView->removeAllActions();
+}
+
+void OVSCNView::handle(const Gesture& gesture) {
+    if (cameraController_) cameraController_->handle(gesture);
+}
+
+void OVSCNView::setCameraController(std::shared_ptr<DefaultCameraController> controller) {
+    if (controller == cameraController_) return;
+    if (cameraController_) cameraController_->view = nullptr;
+    cameraController_ = std::move(controller);
+    if (cameraController_) cameraController_->view = this;
+}
+
+std::shared_ptr<void> OVSCNView::observeCamera(CameraObserver observer) {
+    auto kept = std::make_shared<CameraObserver>(std::move(observer));
+    observers_.push_back(kept);
+    return kept;
+}
+
+void OVSCNView::cameraPositionDidChange() {
+    if (!pointOfView) return;
+    announced_ = clipFromWorld();
+    std::erase_if(observers_, [](auto& observer) { return observer.expired(); });
+    for (auto& observer : std::vector(observers_))
+        if (auto call = observer.lock()) (*call)(*pointOfView, *this);
+}
+
+void setBestCameraPose(OVSCNView& view, const Node& model, const std::vector<Matrix4f>& cameraPoses) {
+    if (!view.pointOfView || cameraPoses.empty()) return;
+    const Box box = model.worldBounds();
+    view.pointOfView->setWorldTransform(bestCameraPose(cameraPoses, box.center(), box.radius()));
+    if (view.cameraController()) view.cameraController()->setFocalPoint(box.center());
+    view.cameraPositionDidChange();
+}
