@@ -7,9 +7,10 @@
 #include <fstream>
 
 extern const Benchmark meshFiles;
+extern const Benchmark viewSelection;
 
 const std::vector<Benchmark>& benchmarks() {
-    static const std::vector<Benchmark> all{meshFiles};
+    static const std::vector<Benchmark> all{meshFiles, viewSelection};
     return all;
 }
 
