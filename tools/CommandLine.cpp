@@ -1,5 +1,6 @@
 #include "tools/Command.h"
 
+#include "app/storage/AppSettings.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "platform/preferences/Folders.h"
@@ -78,6 +79,21 @@ Arguments parse(const Command* command, const std::vector<std::string>& given) {
         throw UsageError(command->name + " takes " + (expected.empty() ? "no arguments" : "only " + command->words));
     return arguments;
 }
+
+/// One KEY=VALUE a line.
+void overrideSettings(const std::string& lines) {
+    std::istringstream stream(lines);
+    for (std::string line; std::getline(stream, line);) {
+        size_t equals = line.find('=');
+        if (equals == std::string::npos) throw UsageError("\"--set\" needs KEY=VALUE, not \"" + line + "\"");
+        std::string key = line.substr(0, equals);
+        const AnySetting* setting = AppSettings::find(key);
+        if (!setting) throw UsageError("There is no setting \"" + key + "\"");
+        auto value = setting->parse(line.substr(equals + 1));
+        if (!value) throw UsageError("The setting \"" + key + "\" must be " + setting->kind());
+        Preferences::standard().overrideForThisRun(key, *value);
+    }
+}
 }
 
 std::string Arguments::text(const std::string& option, const std::string& otherwise) const {
@@ -154,6 +170,8 @@ int runCommandLine(int count, char** arguments) {
             std::string folders = parsed.text("documents");  // of several, the last counts
             setDocumentsFolder(folders.substr(folders.rfind('\n') + 1));
         }
+        AppUI::setPhone(parsed.has("phone"));
+        overrideSettings(parsed.text("set"));
         if (!parsed.has("verbose")) setLogSink([](std::string_view) {});
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {
