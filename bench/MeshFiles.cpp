@@ -10,6 +10,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <malloc.h>
 
 namespace {
 size_t bytesOf(const SimpleObjMesh& mesh) { return (mesh.positions.size() + mesh.indices.size()) * 4; }
@@ -64,9 +65,9 @@ void run() {
     std::printf("%-28s %9s %12s %11.2f mm\n", "as captured", "", "", distance(room) * 1000);
     auto entry = [&](const char* what, const SimpleObjMesh& input, auto&& work) {
         (void)writeObj(path, input, {"", ObjNumbers::SixDigits});
-        const size_t before = peakMemory();
-        (void)before;
-        const size_t base = peakMemory();
+        malloc_trim(0);
+        peakMemory();
+        const size_t base = peakMemory();  // nothing ran since: what is in use now
         double time = seconds(work);
         const size_t peak = peakMemory();
         std::printf("%-28s %7.2f s %10.1f × %11.2f mm\n", what, time, double(peak - base) / double(bytesOf(input)),

@@ -1,6 +1,7 @@
 #include "tools/Command.h"
 
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
+extern const Command weldCommand, smoothCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
@@ -11,6 +12,8 @@ const std::vector<Command>& commands() {
         duplicateCommand,
         deleteCommand,
         renameCommand,
+        weldCommand,
+        smoothCommand,
         viewCommand,
         screenCommand,
     };

@@ -56,7 +56,11 @@ SaveAnchorReturnInfo UndupeVertsFileWithOffset(const std::string& path, const Ei
 SaveAnchorReturnInfo SmoothMeshFile(const std::string& input, const std::string& output, int iterations, const Job& job) {
     auto mesh = loadWelded(input);
     if (!mesh) return failed(job, mesh.reason());
-    if (mesh->indices.empty()) return failed(job, "no shapes in obj file");
+    if (mesh->indices.empty()) {
+        logLine("Error: no shapes in obj file");
+        job.fail("\"" + input + "\" has no faces");
+        return {};
+    }
     if (!job.report(0.4f)) return failed(job, "Cancelled");
     if (iterations > 0) logFormat(" Smoothing for %i iterations...", iterations);
     IsoMesh surface{std::move(mesh->positions), {}, std::move(mesh->indices)};

@@ -1,0 +1,48 @@
+#include "tools/MeshCommand.h"
+
+#include "core/geometry/SimpleObjMesh.h"
+#include "tools/ScanArgument.h"
+
+#include <nlohmann/json.hpp>
+
+#include <chrono>
+#include <cstdio>
+
+std::vector<Option> meshOptions(std::vector<Option> own) {
+    own.push_back({"out", "FILE", "the new file, when an OBJ file is named"});
+    own.push_back({"drop-texture", "", "goes on although the scan's texture is lost"});
+    return own;
+}
+
+void runOnMesh(const Arguments& arguments, const std::string& title, const MeshFileWork& work) {
+    const std::string& word = arguments.words[0];
+    const Job job = terminalJob(title);
+    const auto start = std::chrono::steady_clock::now();
+    std::string output = arguments.text("out");
+    uint64_t before = 0;
+    SaveAnchorReturnInfo info;
+    if (word.ends_with(".obj")) {
+        if (output.empty()) throw UsageError("Name the new file: --out FILE");
+        before = ReadObjInfo(word.c_str());
+        info = work(word, output, job);
+        if (info.success < 1) throw CommandError(job.reason().empty() ? "The mesh can't be changed that way" : job.reason());
+    } else {
+        if (!output.empty()) throw UsageError("--out is for OBJ files; a scan keeps the result itself");
+        auto scan = openScan(word);
+        if (auto mesh = editableMesh(*scan)) before = ReadObjInfo(mesh->c_str());
+        if (scan->hasTexturedModel() && !arguments.has("drop-texture"))
+            throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
+        auto edited = editMesh(*scan, work, true, job);
+        if (!edited) throw CommandError(edited.reason());
+        info = *edited;
+        output = scan->url / "export_refined.obj";
+    }
+
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    const uint64_t vertices = uint32_t(before), faces = before >> 32;
+    if (wantsJson())
+        return printJson({{"mesh", output}, {"seconds", seconds}, {"vertices", info.numVerts}, {"faces", info.numFaces},
+                          {"verticesBefore", vertices}, {"facesBefore", faces}});
+    std::printf("%zu vertices and %zu faces, before %zu and %zu, in %.2f s: %s\n", size_t(info.numVerts),
+                size_t(info.numFaces), size_t(vertices), size_t(faces), seconds, output.c_str());
+}
