@@ -46,9 +46,11 @@ void Preferences::change(const std::string& key, std::optional<Value> value) {
     std::error_code error;
     fs::create_directories(file_.parent_path(), error);
     FolderLock lock(file_.parent_path());
-    values_ = read();  // with what other running programs changed
+    Values onDisk = read();
+    values_ = onDisk;  // with what other running programs changed
     if (value) values_[key] = *value;
     else values_.erase(key);
+    if (values_ == onDisk) return;
     json document = json::object();
     for (auto& [name, held] : values_) std::visit([&](const auto& plain) { document[name] = plain; }, held);
     auto written = writeFile(file_, document.dump(2, ' ', false, json::error_handler_t::replace));
