@@ -313,13 +313,14 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
             float area = facingArea(a, b, c);
             if (!(area > 0)) continue;
-            float score = area * sharp * std::max(viewingCosine(mesh, corner, camera), 1e-3f);
+            Colour colour = sample(small, (a.x + b.x + c.x) / (3 * reduce), (a.y + b.y + c.y) / (3 * reduce));
+            bool overexposed = colour.maxCoeff() > 250;  // its true colour is lost
+            float score = area * sharp * std::max(viewingCosine(mesh, corner, camera), 1e-3f) * (overexposed ? 0.1f : 1);
             uint64_t mine = uint64_t(std::bit_cast<uint32_t>(score)) << 32 | ~uint32_t(i);
             std::atomic_ref slot(best[f]);
             uint64_t held = slot.load(std::memory_order_relaxed);
             while (mine > held && !slot.compare_exchange_weak(held, mine, std::memory_order_relaxed)) {}
-            if (f % stride == 0)
-                glimpses[i].push_back({uint32_t(f / stride), sample(small, (a.x + b.x + c.x) / (3 * reduce), (a.y + b.y + c.y) / (3 * reduce))});
+            if (f % stride == 0) glimpses[i].push_back({uint32_t(f / stride), colour});
         }
     });
     if (!going) return Failure{"Cancelled"};
@@ -388,14 +389,16 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
     std::vector<Colour> means, gains;
     size_t stride = std::max<size_t>(faces / 20000, 1);
     std::vector<std::vector<Glimpse>> glimpses(frames.size());
+    constexpr int reduce = 4, depthReduce = 6, radius = 4;
+    std::vector<Pixels8> photographs(frames.size());  // half a megabyte each
 
     // Without `gains`, looks at some faces to find them. Then adds what every photograph shows of each face;
     // with `means` known, what differs from them counts less.
     auto gather = [&](float from, float to) {
         return forEachFrame<Scratch>(frames.size(), job, from, to, [&](size_t i, Scratch& s) {
             const Camera2& camera = frames[i].camera;
-            constexpr int reduce = 4, depthReduce = 6, radius = 4;
-            Pixels8 small = photograph(frames[i], reduce);
+            Pixels8& small = photographs[i];
+            if (gains.empty()) small = photograph(frames[i], reduce);
             if (small.empty()) return;
             projectVertices(mesh, camera, s.seen);
             s.depth.render(mesh, camera, s.seen, depthReduce);
