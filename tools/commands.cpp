@@ -2,6 +2,7 @@
 
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command weldCommand, smoothCommand;
+extern const Command captureCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
@@ -14,6 +15,7 @@ const std::vector<Command>& commands() {
         renameCommand,
         weldCommand,
         smoothCommand,
+        captureCommand,
         viewCommand,
         screenCommand,
     };

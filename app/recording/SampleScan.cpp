@@ -1,0 +1,156 @@
+#include "app/recording/SampleScan.h"
+
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/ObjText.h"
+
+#include <Eigen/LU>
+#include <atomic>
+#include <mutex>
+
+namespace fs = std::filesystem;
+using Eigen::Vector3f;
+
+namespace {
+struct View {
+    Eigen::Matrix4f cameraFromWorld;
+    PixelsF depth;
+};
+
+// The part of the surface that some frame saw.
+SimpleObjMesh seenPart(const SimpleObjMesh& mesh, const std::vector<View>& views, const ar::SimulatedSensor& sensor) {
+    std::vector<Vector3f> normals(mesh.numVertices(), Vector3f::Zero());
+    auto point = [&](uint32_t v) { return Vector3f(&mesh.positions[size_t(v) * 3]); };
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        const uint32_t* v = &mesh.indices[i];
+        Vector3f normal = (point(v[1]) - point(v[0])).cross(point(v[2]) - point(v[0]));
+        for (int k = 0; k < 3; ++k) normals[v[k]] += normal;
+    }
+    const Eigen::Matrix3f k = sensor.intrinsics();
+    const float scale = float(sensor.options().depthWidth) / float(sensor.options().width);
+    std::vector<uint8_t> seen(mesh.numVertices());
+    parallelFor(seen.size(), [&](size_t v) {
+        Vector3f p = point(uint32_t(v));
+        for (const View& view : views) {
+            Vector3f c = view.cameraFromWorld.topLeftCorner<3, 3>() * p + view.cameraFromWorld.block<3, 1>(0, 3);
+            float z = -c.z();
+            if (z < 0.1f || (view.cameraFromWorld.topLeftCorner<3, 3>() * normals[v]).dot(c) > 0) continue;
+            int x = int(std::lround((k(0, 0) * c.x() / z + k(0, 2)) * scale)), y = int(std::lround((-k(1, 1) * c.y() / z + k(1, 2)) * scale));
+            if (x < 0 || y < 0 || x >= view.depth.width || y >= view.depth.height) continue;
+            if (std::abs(view.depth.at(x, y) - z) < 0.09f) {
+                seen[v] = 1;
+                break;
+            }
+        }
+    }, 256);
+    SimpleObjMesh part;
+    std::vector<uint32_t> number(mesh.numVertices(), ~0u);
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        const uint32_t* v = &mesh.indices[i];
+        if (!seen[v[0]] || !seen[v[1]] || !seen[v[2]]) continue;
+        for (int k = 0; k < 3; ++k) {
+            if (number[v[k]] == ~0u) {
+                number[v[k]] = uint32_t(part.numVertices());
+                part.positions.insert(part.positions.end(), &mesh.positions[v[k] * 3], &mesh.positions[v[k] * 3] + 3);
+            }
+            part.indices.push_back(number[v[k]]);
+        }
+    }
+    return part;
+}
+}
+
+SampleScan SampleScan::small(const std::string& scene) {
+    SampleScan sample;
+    sample.scene = scene;
+    sample.frames = 24;
+    sample.light = ar::SimulatedScene::Light::Plain;
+    sample.sensor.width = 480, sample.sensor.height = 360;
+    return sample;
+}
+
+Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
+    auto world = ar::SimulatedScene::named(scene, light);
+    if (!world) return Failure{"There is no scene \"" + scene + "\""};
+    const ar::SimulatedSensor camera(world, sensor);
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) return Failure{"Can't make the folder \"" + folder.string() + "\": " + error.message()};
+
+    std::vector<View> views(size_t(std::max(frames, 0)));
+    std::vector<CameraFrame> records(views.size());
+    std::mutex mutex;
+    std::string reason;
+    std::atomic<int> done = 0;
+    auto check = [&](const Result<void>& written) {
+        if (written) return;
+        std::lock_guard lock(mutex);
+        if (reason.empty()) reason = written.reason();
+    };
+    parallelFor(views.size(), [&](size_t i) {
+        if (job.cancelled() || !reason.empty()) return;
+        const double interval = world->pathSeconds() / frames, time = interval * double(i);
+        const Eigen::Matrix4f pose = world->handheldPose(time, path), later = world->handheldPose(time + 0.02, path);
+        CameraFrame& record = records[i];
+        record.frame_index = int64_t(i);
+        record.time = 1000 + time;
+        record.cameraPoseARFrame = pose;
+        record.intrinsics = camera.intrinsics();
+        record.projectionMatrix = camera.projection();
+        record.averageVelocity = (later - pose).block<3, 1>(0, 3).norm() / 0.02f;
+        record.averageAngularVelocity = std::acos(std::min(1.f, pose.col(2).dot(later.col(2)))) / 0.02f;
+        record.motionQuality = 1 - std::min(1.f, std::max(record.averageVelocity, record.averageAngularVelocity) / 3.5f);
+        record.cameraGrain = 0.1f * sensor.imageNoise;
+        record.exposureDuration = camera.exposure(uint32_t(i)) / 60;
+        if (gps && i % 5 == 0) {
+            record.hasGPS = true;
+            record.latitude = 47.3769 - pose(2, 3) / 111320, record.longitude = 8.5417 + pose(0, 3) / 75400;
+            record.altitude = 408 + pose(1, 3), record.horizontalAccuracy = 4.7, record.verticalAccuracy = 3;
+            record.gpsTime = 1.7e9 + time;
+        }
+        check(record.writeJSON(folder, record.frame_index));
+
+        auto depth = camera.depth(pose, uint32_t(i));
+        Pixels16 stored(depth.metres.width, depth.metres.height);
+        for (size_t p = 0; p < stored.data.size(); ++p) stored.data[p] = uint16_t(std::lround(depth.metres.data[p] * 1000));
+        check(writePng(folder / frameFileName("depth", record.frame_index, "png"), stored));
+        check(writePng(folder / frameFileName("conf", record.frame_index, "png"), depth.confidence));
+        views[i] = {pose.inverse(), std::move(depth.metres)};
+        if (i % size_t(photographEvery) == 0) {
+            const Pixels8 photograph = camera.colour(pose, uint32_t(i), &later);
+            check(writeJpeg(folder / frameFileName("frame", record.frame_index, "jpg"), photograph, 80));
+            if (i == 0) check(writeJpeg(folder / "thumb_00000.jpg", resized(photograph, photograph.width / 4, photograph.height / 4), 90));
+        }
+        std::lock_guard lock(mutex);
+        job.report(0.95f * float(++done) / float(frames));
+    });
+
+    const SimpleObjMesh mesh = reason.empty() && !job.cancelled() ? seenPart(world->surface(meshSpacing), views, camera) : SimpleObjMesh();
+    if (reason.empty() && !job.cancelled()) {
+        check(writeObj(folder / "export.obj", mesh, {}));
+        if (auto scan = Scan::init(folder)) {
+            ScanInfo info;
+            info.numVertices = info.numVertices_orig = int64_t(mesh.numVertices());
+            info.numFaces = info.numFaces_orig = int64_t(mesh.numFaces());
+            info.numImages = frames;
+            info.captureMode = ScanMode::LowRes;
+            if (gps && !records.empty()) info.gpsLatitude = records[0].latitude, info.gpsLongitude = records[0].longitude, info.gpsAltitude = records[0].altitude;
+            scan->scanInfo = info;
+            check(scan->saveScanInfo());
+        } else if (reason.empty()) {
+            reason = "Can't open the scan \"" + folder.string() + "\"";
+        }
+    }
+    if (job.cancelled() && reason.empty()) reason = "Cancelled";
+    if (reason.empty()) {
+        job.report(1);
+        return {};
+    }
+    for (const char* name : {"export.obj", "info.json", "thumb_00000.jpg"}) fs::remove(folder / name, error);
+    for (int i = 0; i < frames; ++i) {
+        fs::remove(folder / frameFileName("frame", i, "json"), error), fs::remove(folder / frameFileName("frame", i, "jpg"), error);
+        fs::remove(folder / frameFileName("depth", i, "png"), error), fs::remove(folder / frameFileName("conf", i, "png"), error);
+    }
+    fs::remove(folder, error);   // only when nothing else is in it
+    return Failure{reason};
+}

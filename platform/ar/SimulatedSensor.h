@@ -1,0 +1,58 @@
+#pragma once
+
+#include "platform/ar/SimulatedScene.h"
+
+namespace ar {
+
+/// What a tablet's camera and depth sensor see of a simulated scene.
+/// Poses are worldFromCamera in AR axes: x right, y up, looking along -z.
+class SimulatedSensor {
+public:
+    enum class Offset {
+        None,
+        Constant,   ///< reads 35 mm too far, as the real sensor; the setting "useWeirdDepthOffset" takes that off
+        Fading,     ///< the same up to 0.6 m, fading out at 2 m: what `DepthOffsetCorrection` takes off in full
+    };
+    struct Options {
+        int width = 1920, height = 1440;            ///< of the colour image
+        int depthWidth = 256, depthHeight = 192;
+        Offset offset = Offset::Constant;
+        bool depthThroughCentres = false;  ///< depth pixel x looks through the middle of the colour pixels it covers, not through colour pixel x · width / depthWidth
+        float depthNoise = 0;              ///< 1: as strong as a tablet's
+        float imageNoise = 0;              ///< 1: as in a lit room
+        float exposureSwing = 0;           ///< 0.3: photographs up to 30 % brighter and darker than the first
+        float motionBlur = 0;              ///< seconds the shutter stays open; needs `velocityPose`
+        uint32_t seed = 1;
+    };
+
+    SimulatedSensor(std::shared_ptr<const SimulatedScene> scene, Options options);
+    explicit SimulatedSensor(std::shared_ptr<const SimulatedScene> scene) : SimulatedSensor(std::move(scene), Options()) {}
+
+    /// In pixels of the colour image; whole numbers are the middles of pixels.
+    Eigen::Matrix3f intrinsics() const;
+    /// The same camera for a renderer: clip space from camera, near 1 mm, far 1 km.
+    Eigen::Matrix4f projection() const;
+
+    /// The photograph (RGB) of frame number `frame`, which chooses noise and exposure.
+    /// `poseAtEnd` is the pose when the shutter closes, for motion blur.
+    Pixels8 colour(const Eigen::Matrix4f& worldFromCamera, uint32_t frame = 0, const Eigen::Matrix4f* poseAtEnd = nullptr) const;
+    float exposure(uint32_t frame) const;
+
+    struct Depth {
+        PixelsF metres;       ///< along the viewing axis
+        Pixels8 confidence;   ///< 0 low (edges, grazing angles, far away), 1, 2 high
+        Pixels8 people;       ///< 255 where a person stands
+    };
+    Depth depth(const Eigen::Matrix4f& worldFromCamera, uint32_t frame = 0) const;
+    /// Position on the colour image through which a depth pixel looks.
+    Eigen::Vector2f colourPixel(int depthX, int depthY) const;
+
+    const SimulatedScene& scene() const { return *scene_; }
+    const Options& options() const { return options_; }
+
+private:
+    std::shared_ptr<const SimulatedScene> scene_;
+    Options options_;
+};
+
+}

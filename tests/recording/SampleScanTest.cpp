@@ -1,0 +1,48 @@
+#include "app/recording/SampleScan.h"
+
+#include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/SimpleObjMesh.h"
+
+#include <gtest/gtest.h>
+
+TEST(SampleScan, IsACompleteScanWhosePixelsAreTrue) {
+    TemporaryFolder home;
+    SampleScan sample = SampleScan::small("table");
+    sample.sensor.offset = ar::SimulatedSensor::Offset::None;
+    sample.gps = true;
+    ASSERT_TRUE(sample.write(home.path() / "scan"));
+
+    auto scan = Scan::init(home.path() / "scan");
+    ASSERT_TRUE(scan && scan->scanInfo);
+    EXPECT_EQ(scan->numDepthImages(), 24u);
+    EXPECT_EQ(scan->numFrameImages(), 8u);
+    EXPECT_TRUE(scan->hasDepthForAllFrames());
+    EXPECT_TRUE(scan->location());
+    SimpleObjMesh mesh;
+    ASSERT_TRUE(simple_obj_load(scan->url.string().append("/export.obj").c_str(), mesh));
+    EXPECT_EQ(scan->scanInfo->numFaces, int64_t(mesh.numFaces()));
+    EXPECT_GT(mesh.numFaces(), 1000u);
+
+    auto world = ar::SimulatedScene::named("table", sample.light);
+    for (const FrameData& frame : LoadAll(scan->url.string())) {
+        auto depth = readImage16(frame.depthPath);
+        ASSERT_TRUE(depth);
+        for (int y = 0; y < depth->height; y += 5)
+            for (int x = 0; x < depth->width; x += 5) {
+                Eigen::Vector2f pixel(float(x) * float(frame.camera.imageWidth) / float(depth->width), float(y) * float(frame.camera.imageHeight) / float(depth->height));
+                EXPECT_LT(std::abs(world->distance(frame.camera.unproject(pixel, float(depth->at(x, y)) / 1000))), 0.002f);
+            }
+    }
+}
+
+TEST(SampleScan, FailureLeavesNothing) {
+    TemporaryFolder home;
+    SampleScan sample = SampleScan::small();
+    Job job;
+    job.cancel();
+    EXPECT_FALSE(sample.write(home.path() / "scan", job));
+    EXPECT_FALSE(std::filesystem::exists(home.path() / "scan"));
+    sample.scene = "moon";
+    EXPECT_EQ(sample.write(home.path() / "scan").reason(), "There is no scene \"moon\"");
+}
