@@ -168,7 +168,7 @@ void Geometry::prepareHits() const {
     });
 }
 
-std::optional<GeometryHit> Geometry::hit(const Ray& ray, float limit, float pointAngle, float pointRadius) const {
+std::optional<GeometryHit> Geometry::hit(const Ray& ray, bool bothSides, float limit, float pointAngle, float pointRadius) const {
     if (!numElements() || !ray.direction.allFinite() || ray.direction.isZero()) return {};
     prepareHits();
     const bool points = data_.primitive == Primitive::Points;
@@ -213,7 +213,7 @@ std::optional<GeometryHit> Geometry::hit(const Ray& ray, float limit, float poin
             const Vector3f a = position(corner[0]), e1 = position(corner[1]) - a, e2 = position(corner[2]) - a;
             const Vector3f p = d.cross(e2);
             const float det = e1.dot(p);
-            if (det == 0) continue;
+            if (det == 0 || (det < 0 && !bothSides)) continue;
             const Vector3f s = o - a, q = s.cross(e1);
             const float u = s.dot(p) / det, v = d.dot(q) / det, t = e2.dot(q) / det;
             if (u >= 0 && v >= 0 && u + v <= 1 && t > 0 && t < best.distance) {

@@ -66,9 +66,10 @@ public:
     }
     Eigen::Vector3f position(size_t vertex) const { return Eigen::Map<const Eigen::Vector3f>(&data_.positions[vertex * 3]); }
 
-    /// The nearest hit in front of the ray's origin, nearer than `limit`. A point counts as hit when the ray
+    /// The nearest hit in front of the ray's origin, nearer than `limit`; on request only of faces towards the ray. A point counts as hit when the ray
     /// passes within `pointRadius` metres of it, and `pointAngle` more for each metre along the ray.
-    std::optional<GeometryHit> hit(const Ray& ray, float limit = INFINITY, float pointAngle = 0.01f, float pointRadius = 0) const;
+    std::optional<GeometryHit> hit(const Ray& ray, bool bothSides = true, float limit = INFINITY, float pointAngle = 0.01f,
+                                   float pointRadius = 0) const;
 
     /// Builds the search tree now, for instance on a worker, so that the first hit test needn't.
     void prepareHits() const;

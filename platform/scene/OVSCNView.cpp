@@ -122,7 +122,7 @@ std::vector<Hit> OVSCNView::hitTest(const Vector2f& point) const {
         if (!nodeFromWorld.allFinite()) return;
         const Eigen::Matrix3f turn = nodeFromWorld.topLeftCorner<3, 3>();
         const Ray own{(nodeFromWorld * world.origin.homogeneous()).head<3>(), turn * world.direction};
-        const auto hit = node->geometry()->hit(own, INFINITY, orthographic ? 0 : reach, orthographic ? reach * own.direction.norm() : 0);
+        const auto hit = node->geometry()->hit(own, node->material().doubleSided, INFINITY, orthographic ? 0 : reach, orthographic ? reach * own.direction.norm() : 0);
         if (!hit) return;
         Hit found;
         found.node = node;

@@ -38,7 +38,7 @@ struct Material {
     bool lit = true;          ///< else the colour as it is
     bool lines = false;       ///< the triangles' edges in `color`, on a pale surface
     bool vertexColors = true; ///< used when the geometry has some
-    bool doubleSided = true;  ///< scans have holes, and their backs are worth seeing
+    bool doubleSided = false; ///< else a room shows its inside from everywhere, as its near walls face away
     bool readsDepth = true, writesDepth = true;
     Blend blend = Blend::Alpha;
     Eigen::Vector4f parameters = Eigen::Vector4f::Zero();

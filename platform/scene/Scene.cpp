@@ -20,7 +20,8 @@ struct Before {
 std::map<Node*, Before>* recording = nullptr;
 
 void remember(Node& node) {
-    if (recording) recording->try_emplace(&node, Before{node.shared_from_this(), node.transform(), node.opacity()});
+    if (!recording) return;
+    if (NodePtr held = node.weak_from_this().lock()) recording->try_emplace(&node, Before{held, node.transform(), node.opacity()});
 }
 
 }

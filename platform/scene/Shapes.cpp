@@ -237,6 +237,7 @@ DrawItem ground(const Box& box, const std::vector<const DrawItem*>& casters, con
     item.material.shader = Shader::Ground;
     item.material.lit = false;
     item.material.writesDepth = false;
+    item.material.doubleSided = true;
     item.material.color = color;
     item.material.texture = std::make_shared<const Texture>(image);
     item.material.parameters = {cell, reach, 0, 0};

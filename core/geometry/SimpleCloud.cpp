@@ -1,0 +1,58 @@
+#include "core/geometry/SimpleCloud.h"
+
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+
+#include <open3d/geometry/KDTreeSearchParam.h>
+#include <open3d/geometry/PointCloud.h>
+#include <open3d/io/PointCloudIO.h>
+
+Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool estimateNormals, bool voxelDownsample) {
+    *this = {};
+    open3d::geometry::PointCloud cloud;
+    const Failure unreadable{"\"" + path.string() + "\" can't be read as a point cloud"};
+    try {
+        if (!std::filesystem::exists(path)) return Failure{"There is no \"" + path.string() + "\""};
+        if (!open3d::io::ReadPointCloud(path.string(), cloud, {"auto", true, true, false})) return unreadable;
+        logFormat(" o3d cloud %zu points ", cloud.points_.size());
+        if (cloud.HasNormals()) logLine("has normals");
+        if (cloud.HasColors()) logLine("has colors");
+        if (voxelDownsample && !cloud.IsEmpty()) {
+            const size_t before = cloud.points_.size();
+            cloud = *cloud.VoxelDownSample(0.01);
+            logFormat(" --> DS to o3d cloud to %zu points from %zu ", cloud.points_.size(), before);
+        }
+        if (!cloud.IsEmpty() && (estimateNormals || !cloud.HasNormals()))
+            cloud.EstimateNormals(open3d::geometry::KDTreeSearchParamHybrid(0.09, 30));
+    } catch (const std::exception& error) {
+        logFormat("[cloud] %s", error.what());
+        return unreadable;
+    }
+    points_ = std::move(cloud.points_);
+    if (cloud.normals_.size() == points_.size()) normals_ = std::move(cloud.normals_);
+    if (cloud.colors_.size() == points_.size()) colors_ = std::move(cloud.colors_);
+    Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+    for (const Eigen::Vector3d& point : points_) sum += point;
+    if (!points_.empty()) centroid_ = (sum / double(points_.size())).cast<float>();
+    return {};
+}
+
+Result<void> SimpleCloud::save(const std::filesystem::path& path) const {
+    open3d::geometry::PointCloud cloud(points_);
+    cloud.normals_ = normals_, cloud.colors_ = colors_;
+    // The library chooses the format by the name, so it writes a file of that name elsewhere.
+    TemporaryFolder folder(path);
+    const auto written = folder.path() / path.filename();
+    if (!open3d::io::WritePointCloud(written.string(), cloud)) return Failure{"\"" + path.string() + "\" can't be written"};
+    std::error_code error;
+    std::filesystem::rename(written, path, error);
+    if (error) return Failure{"\"" + path.string() + "\" can't be written: " + error.message()};
+    return {};
+}
+
+void SimpleCloud::transform(const Eigen::Matrix4f& transform) {
+    const Eigen::Matrix3d turn = transform.topLeftCorner<3, 3>().cast<double>();
+    const Eigen::Vector3d offset = transform.col(3).head<3>().cast<double>();
+    for (Eigen::Vector3d& point : points_) point = turn * point + offset;
+    for (Eigen::Vector3d& normal : normals_) normal = turn * normal;
+}
