@@ -3,6 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command weldCommand, smoothCommand;
 extern const Command captureCommand;
+extern const Command textureCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
@@ -16,6 +17,7 @@ const std::vector<Command>& commands() {
         weldCommand,
         smoothCommand,
         captureCommand,
+        textureCommand,
         viewCommand,
         screenCommand,
     };

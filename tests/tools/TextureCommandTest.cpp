@@ -1,0 +1,30 @@
+#include "app/storage/Scan.h"
+#include "core/base/OutputFile.h"
+#include "tests/support/PaintedRoom.h"
+#include "tools/Command.h"
+
+#include <gtest/gtest.h>
+
+TEST(TextureCommand, TexturesAScanAndRecordsItsSize) {
+    TemporaryFolder folder;
+    std::string scan = folder.path();
+    painted_room::saveMesh(scan, painted_room::mesh(0.25f));
+    for (int i = 0; i < 8; ++i) {
+        auto camera = painted_room::cameraAt(float(i) / 8, 320, 240);
+        painted_room::saveFrame(scan, i, camera, painted_room::photograph(camera));
+    }
+    ASSERT_TRUE(writeFile(scan + "/info.json", "{}"));
+    for (const char* way : {"--quick", "--preview", ""}) {
+        std::vector<std::string> words{"orvalis", "texture", scan, way};
+        if (!*way) words.pop_back();
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        ASSERT_EQ(runCommandLine(int(arguments.size()), arguments.data()), 0) << way;
+        auto opened = Scan::init(scan);
+        ASSERT_TRUE(opened && opened->hasTexturedModel());
+        SimpleObjMesh mesh;
+        ASSERT_TRUE(simple_obj_load(opened->meshURL()->c_str(), mesh));
+        EXPECT_EQ(opened->scanInfo->numFaces, int64_t(mesh.numFaces()));
+        EXPECT_EQ(opened->scanInfo->numVertices, int64_t(mesh.numVertices()));
+    }
+}
