@@ -12,24 +12,34 @@ void append(std::string& text, Format... format) {
     if (error == std::errc()) text.append(digits, end);
 }
 
+/// Writes digits up to `end` and returns where they begin. `trim` leaves out zeros that end the decimals.
+template <class Unsigned>
+char* writeDigits(char* end, Unsigned digits, int decimals, bool trim) {
+    if (trim)
+        for (; decimals && digits % 10 == 0; --decimals) digits /= 10;
+    char* begin = end;
+    for (; decimals; --decimals, digits /= 10) {
+        *--begin = char('0' + digits % 10);
+        if (decimals == 1) *--begin = '.';
+    }
+    do *--begin = char('0' + digits % 10);
+    while (digits /= 10);
+    return begin;
+}
+
 /// Values that a float holds, most of what we write, ten times faster than the general way:
 /// their 24 bits times a power of ten are exact in a double, and so is the rounding.
 bool appendFloat(std::string& text, double value, int decimals, bool trim) {
     constexpr uint32_t powers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000, 1000000000};
     if (decimals < 0 || decimals > 9 || !(std::fabs(value) < 1e9) || double(float(value)) != value) return false;
-    uint64_t digits = uint64_t(std::nearbyint(std::fabs(value) * powers[decimals]));
-    if (trim)
-        for (; decimals && digits % 10 == 0; --decimals) digits /= 10;
+    const auto digits = uint64_t(std::llrint(std::fabs(value) * powers[decimals]));
 
     char buffer[24];
     char* end = buffer + sizeof buffer;
-    char* begin = end;
-    for (int i = 0; i < decimals; ++i, digits /= 10) *--begin = char('0' + digits % 10);
-    if (decimals) *--begin = '.';
-    do *--begin = char('0' + digits % 10);
-    while (digits /= 10);
+    char* begin = digits <= UINT32_MAX ? writeDigits(end, uint32_t(digits), decimals, trim)
+                                       : writeDigits(end, digits, decimals, trim);
     if (std::signbit(value)) *--begin = '-';
-    text.append(begin, end);
+    text.append(begin, size_t(end - begin));
     return true;
 }
 
