@@ -77,6 +77,15 @@ TEST(ObjText, GoesRoundInManySlices) {
     EXPECT_EQ(parseObj(text + "f 1 2\n").reason(), "A face needs three corners (line 300002)");
 }
 
+TEST(ObjText, LinesMayHaveAnyLength) {
+    constexpr size_t piece = 1 << 18;  // that the reader works on at a time
+    for (size_t length : {piece - 1, piece, piece + 1, 3 * piece + 7}) {
+        std::string text = "#" + std::string(length - 2, 'x') + "\n" + corners + "f 1 2" + std::string(length, ' ') + "3\n";
+        EXPECT_EQ(faces(text + "f 3 4 5"), (vector<uint32_t>{0, 1, 2, 2, 3, 4}));
+        EXPECT_EQ(parseObj(text + "f 0 1 2").reason(), "Bad index: no vertex has the number 0 (line 8)");
+    }
+}
+
 TEST(ObjText, SurvivesEveryTruncation) {
     std::string text = "mtllib a\nusemtl b\n" + corners + "vt 1 2\nvn 1 2 3\nf 1//4 -2/-2/5 3//6 4\n";
     for (size_t size = 0; size <= text.size(); ++size) {
