@@ -46,7 +46,10 @@ void VolumeData::integrate(const DepthView& view, int firstRow, int lastRow) {
         part.from.y() = std::max(firstRow - corner.y(), 0);
         part.to = part.to.cwiseMin(volume_size - corner);
         part.to.y() = std::min(part.to.y(), lastRow - corner.y());
-        view.fuse(voxels(numbers_[size_t(seen_[i])] - 1), block, part);
+        const int number = numbers_[size_t(seen_[i])] - 1;
+        const bool inside = view.fuse(voxels(number), block, part);
+        // The other rows keep what they have.
+        setInside(number, inside || (hasInside(number) && part.to.y() - part.from.y() < blockEdge));
     }, 32);
 }
 

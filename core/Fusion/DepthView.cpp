@@ -11,7 +11,6 @@ namespace {
 
 constexpr float leastDepth = 1e-3f;
 constexpr int mostWeight = 250;  // later frames still move the surface a little
-constexpr int smallestSquare = 2;  // log2 of 4 pixels
 
 /// The slope of the inverse depth through three neighbouring pixels, which is constant on a plane.
 /// 0 stands for no measurement. At the edge of an object only the side that belongs to it counts.
@@ -67,30 +66,24 @@ void DepthView::measurePlanes(const float* depth) {
 }
 
 void DepthView::measureRanges(const float* depth) {
-    const int width = camera_.image_width, height = camera_.image_height;
-    auto squares = [&](int level) { return std::pair(((width - 1) >> level) + 1, ((height - 1) >> level) + 1); };
-    for (int level = smallestSquare;; ++level) {
-        const auto [columns, rows] = squares(level);
-        std::vector<Range> ranges(size_t(columns) * size_t(rows));
-        if (level == smallestSquare) {
-            for (int y = 0; y < height; ++y)
-                for (int x = 0; x < width; ++x) {
-                    const float d = depth[size_t(y) * size_t(width) + size_t(x)];
-                    if (!(d > leastDepth)) continue;
-                    Range& range = ranges[size_t(y >> level) * size_t(columns) + size_t(x >> level)];
-                    range = {std::min(range.nearest, d), std::max(range.farthest, d)};
-                }
-        } else {
-            const auto [finerColumns, finerRows] = squares(level - 1);
-            for (int y = 0; y < finerRows; ++y)
-                for (int x = 0; x < finerColumns; ++x) {
-                    const Range& finer = ranges_.back()[size_t(y) * size_t(finerColumns) + size_t(x)];
-                    Range& range = ranges[size_t(y / 2) * size_t(columns) + size_t(x / 2)];
-                    range = {std::min(range.nearest, finer.nearest), std::max(range.farthest, finer.farthest)};
-                }
-        }
+    int columns = camera_.image_width, rows = camera_.image_height;
+    std::vector<Range> ranges(size_t(columns) * size_t(rows));
+    for (size_t i = 0; i < ranges.size(); ++i)
+        if (depth[i] > leastDepth) ranges[i] = {depth[i], depth[i]};
+    ranges_.push_back(std::move(ranges));
+    while (columns > 1 || rows > 1) {
+        const std::vector<Range>& finer = ranges_.back();
+        const int coarserColumns = (columns + 1) / 2;
+        ranges.assign(size_t(coarserColumns) * size_t((rows + 1) / 2), {});
+        for (int y = 0; y < rows; ++y)
+            for (int x = 0; x < columns; ++x) {
+                Range& range = ranges[size_t(y / 2) * size_t(coarserColumns) + size_t(x / 2)];
+                const Range& part = finer[size_t(y) * size_t(columns) + size_t(x)];
+                range = {std::min(range.nearest, part.nearest), std::max(range.farthest, part.farthest)};
+            }
+        columns = coarserColumns;
+        rows = (rows + 1) / 2;
         ranges_.push_back(std::move(ranges));
-        if (columns == 1 && rows == 1) return;
     }
 }
 
@@ -112,18 +105,23 @@ DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
         bottom = std::min(bottom, int(v + spreadY));
     }
     const int extent = std::max(right - left, bottom - top);
-    int level = smallestSquare;
-    while (1 << level < extent && level + 1 < smallestSquare + int(ranges_.size())) ++level;
-    const std::vector<Range>& ranges = ranges_[size_t(level - smallestSquare)];
-    const int columns = ((camera_.image_width - 1) >> level) + 1;
-    Range seen;
-    for (int y = top >> level; y <= bottom >> level; ++y)
-        for (int x = left >> level; x <= right >> level; ++x) {
-            const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
-            seen = {std::min(seen.nearest, range.nearest), std::max(seen.farthest, range.farthest)};
-        }
-    if (p.z() - radius > seen.farthest + behind_) return Hidden;
-    return p.z() + radius < seen.nearest - truncation_ ? Free : Surface;
+    size_t level = 0;
+    while (1 << level < extent && level + 1 < ranges_.size()) ++level;
+    const float front = p.z() + radius, back = p.z() - radius, ahead = std::min(truncation_, 3 * voxelScale_);
+    // A coarse answer first. Where it spans the gap between two things, the pixels tell them apart.
+    for (;; level = 0) {
+        const std::vector<Range>& ranges = ranges_[level];
+        const int columns = ((camera_.image_width - 1) >> level) + 1;
+        bool free = false, surface = false;
+        for (int y = top >> level; y <= bottom >> level && !surface; ++y)
+            for (int x = left >> level; x <= right >> level; ++x) {
+                const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
+                if (back > range.farthest + behind_) continue;
+                free = true;
+                surface |= front > range.nearest - ahead;
+            }
+        if (!surface || level == 0) return surface ? Surface : free ? Free : Hidden;
+    }
 }
 
 constexpr int sliceSize = blockEdge * blockEdge;
@@ -136,7 +134,7 @@ struct DepthView::Slice {
 
 // Short passes over plain arrays, each of which becomes vector code.
 [[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
-void DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice) {
+bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice) {
     const float focalX = view.camera_.focal_x, focalY = view.camera_.focal_y;
     const float centreX = view.camera_.principal_x + 0.5f, centreY = view.camera_.principal_y + 0.5f;
     const float width = float(view.camera_.image_width), height = float(view.camera_.image_height);
@@ -163,6 +161,7 @@ void DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
     const float truncation = view.truncation_, behind = view.behind_, scale = 32767 / truncation;
     uint32_t packed[sliceSize];
     std::memcpy(packed, voxels, sizeof packed);
+    uint32_t signs = 0;
     for (int i = 0; i < sliceSize; ++i) {
         const float before = float(int16_t(packed[i])), weight = float(int32_t(packed[i] >> 16));
         const float now = std::min(distance[i], truncation) * scale;
@@ -174,11 +173,13 @@ void DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
         const int32_t rounded = int32_t(mean + (mean < 0 ? -0.5f : 0.5f));
         const int32_t grown = int32_t(std::min(weight + 1, float(mostWeight)));
         packed[i] = counts ? uint32_t(rounded & 0xffff) | uint32_t(grown) << 16 : packed[i];
+        signs |= packed[i];
     }
     std::memcpy(voxels, packed, sizeof packed);
+    return signs & 0x8000;
 }
 
-void DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
+bool DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
     const Eigen::Matrix3f steps = cameraFromWorld_.topLeftCorner<3, 3>() * voxelScale_;
     const Eigen::Vector3f corner = steps * (block * blockEdge).cast<float>() + cameraFromWorld_.topRightCorner<3, 1>();
     Slice slice;
@@ -186,6 +187,7 @@ void DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& pa
         const int x = i & 7, y = i >> 3;
         slice.open[i] = x >= part.from.x() && x < part.to.x() && y >= part.from.y() && y < part.to.y();
     }
+    bool inside = false;
     for (int z = part.from.z(); z < part.to.z(); ++z) {
         const Eigen::Vector3f first = corner + steps.col(2) * float(z);
         for (int i = 0; i < sliceSize; ++i) {
@@ -194,6 +196,7 @@ void DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& pa
             slice.y[i] = first.y() + steps(1, 0) * x + steps(1, 1) * y;
             slice.z[i] = first.z() + steps(2, 0) * x + steps(2, 1) * y;
         }
-        fuseSlice(voxels + z * sliceSize, *this, slice);
+        inside |= fuseSlice(voxels + z * sliceSize, *this, slice);
     }
+    return inside;
 }

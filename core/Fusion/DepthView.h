@@ -25,7 +25,7 @@ public:
     enum Sight {
         Hidden,   ///< outside the picture or behind the surface: nothing to learn
         Free,     ///< in front of every surface seen there
-        Surface,  ///< a measured surface may be closer than the truncation distance
+        Surface,  ///< a measured surface is in it or close to it
     };
     Sight look(const Eigen::Vector3i& block) const;
 
@@ -33,9 +33,9 @@ public:
     struct Part {
         Eigen::Vector3i from{0, 0, 0}, to{blockEdge, blockEdge, blockEdge};
     };
-    /// Blends the distances of the frame into a block.
-    void fuse(Voxel* voxels, const Eigen::Vector3i& block) const { fuse(voxels, block, Part()); }
-    void fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const;
+    /// Blends the distances of the frame into a block. Tells whether the block has voxels behind a surface.
+    bool fuse(Voxel* voxels, const Eigen::Vector3i& block) const { return fuse(voxels, block, Part()); }
+    bool fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const;
 
     const CameraParameters& camera() const { return camera_; }
     const Eigen::Matrix4f& cameraFromWorld() const { return cameraFromWorld_; }
@@ -52,11 +52,11 @@ private:
 
     void measurePlanes(const float* depth);
     void measureRanges(const float* depth);
-    static void fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice);
+    static bool fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice);
 
     CameraParameters camera_;
     Eigen::Matrix4f cameraFromWorld_;
     float voxelScale_, truncation_, behind_;
     std::vector<Plane> planes_;                ///< by pixel, then one without surface
-    std::vector<std::vector<Range>> ranges_;   ///< of squares of 4, 8, 16 … pixels
+    std::vector<std::vector<Range>> ranges_;   ///< of squares of 1, 2, 4 … pixels
 };

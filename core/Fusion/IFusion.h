@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/Pixels.h"
+#include "core/geometry/Camera2.h"
 #include "core/geometry/SaveAnchorReturnInfo.h"
 
 #include <Eigen/Core>
@@ -37,6 +38,9 @@ struct ColorRenderBuffer {
     const uint8_t* bytes = nullptr;              ///< RGBA of `OVFusion`, alpha 0 where no surface is seen
     const float* floats = nullptr;               ///< the same as 0 to 1 of `Fusion`
 };
+
+/// The record for a scan that begins with `first`, whose colour images have the size `image`. `dense` is for `Fusion`.
+FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense);
 
 /// A live engine: depth frames go in, pictures of the surface come out, and a mesh at the end.
 /// All poses are AR camera to world. Work runs on a thread of the engine in the order of the calls,

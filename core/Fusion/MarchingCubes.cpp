@@ -56,14 +56,16 @@ private:
         std::array<int, 8> blocks;   ///< the numbers of the block and its neighbours, by x + 2y + 4z
         int16_t tsdf[side * zStep];
         bool usable[side * zStep];
-        bool mixed;                  ///< the surface passes
+        bool mixed;                  ///< a surface may pass; else the rest is not filled
     };
 
     void read(int block, Samples& samples) const {
         const Eigen::Vector3i at = volume_.position(block);
         for (int n = 0; n < 8; ++n)
             samples.blocks[size_t(n)] = n ? volume_.find(at + Eigen::Vector3i(n & 1, n >> 1 & 1, n >> 2)) : block;
-        bool inside = false, outside = false;
+        samples.mixed = std::any_of(samples.blocks.begin(), samples.blocks.end(),
+                                    [&](int near) { return near >= 0 && volume_.hasInside(near); });
+        if (!samples.mixed) return;
         for (int z = 0; z < side; ++z)
             for (int y = 0; y < side; ++y)
                 for (int farX = 0; farX < 2; ++farX) {
@@ -77,10 +79,8 @@ private:
                     for (int x = 0; x < count; ++x) {
                         samples.tsdf[to + x] = voxels[x].tsdf;
                         samples.usable[to + x] = voxels[x].weight >= rules_.leastWeight;
-                        (voxels[x].tsdf < 0 ? inside : outside) = true;
                     }
                 }
-        samples.mixed = inside && outside;
     }
 
     /// Calls `visit(x, y, z, row of the triangle table)` for every cube that holds surface.

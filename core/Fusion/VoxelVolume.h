@@ -27,6 +27,8 @@ public:
     Voxel* voxels(int number) { return storage_.data + size_t(number) * voxelsPerBlock; }
     const Voxel* voxels(int number) const { return storage_.data + size_t(number) * voxelsPerBlock; }
     const Eigen::Vector3i& position(int number) const { return positions_[size_t(number)]; }
+    /// Whether a block has voxels behind a surface.
+    bool hasInside(int number) const { return inside_[size_t(number)]; }
     int numBlocks() const { return numBlocks_; }
     int maxBlocks() const { return positions_.width; }
 
@@ -39,10 +41,12 @@ public:
 protected:
     /// Makes a block of unknown voxels. -1 when the volume is full.
     int create(const Eigen::Vector3i& block);
+    void setInside(int number, bool inside) { inside_[size_t(number)] = inside; }
 
 private:
     GpuMat<Voxel> storage_;
     GpuMat<Eigen::Vector3i> positions_;
+    GpuMat<bool> inside_;
     int numBlocks_ = 0;
 };
 

@@ -1,0 +1,47 @@
+#include "core/Fusion/Fusion.h"
+
+#include "core/base/Parallel.h"
+
+#include <algorithm>
+
+void Fusion::setup(const FusionSetupArgs& args) {
+    LiveEngine::setup(args);
+    pipeline_ = std::make_unique<kinectfusion::Pipeline>(
+        camera(), kinectfusion::GlobalConfiguration{args.volume_size, args.voxel_scale, args.truncation_distance});
+    // The first camera stands in the middle, half a metre up: a user looks down more than up.
+    volumeFromWorld_ = (args.volume_size / 2).cast<float>() * args.voxel_scale + Eigen::Vector3f(0, 0.5f, 0) -
+                       args.initial_pose.topRightCorner<3, 1>();
+    image_ = PixelsF(args.render_width, args.render_height, 4);
+}
+
+CameraParameters Fusion::camera() const {
+    return {setup_.image_width, setup_.image_height, setup_.focal_x, setup_.focal_y, setup_.principal_x, setup_.principal_y};
+}
+
+Eigen::Matrix4f Fusion::arkitToInternal(const Eigen::Matrix4f& worldFromCamera) const {
+    Eigen::Matrix4f pose = flipCameraAxes(worldFromCamera);
+    pose.topRightCorner<3, 1>() += volumeFromWorld_;
+    return pose;
+}
+
+bool Fusion::processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) {
+    if (depth.empty() || !beginFrame()) return false;
+    integrate([this, depth, pose = arkitToInternal(worldFromCamera)] { pipeline_->process_live_frame(depth, pose); });
+    return true;
+}
+
+void Fusion::paint(const Eigen::Matrix4f& volumeFromCamera) {
+    parallelFor(seen_.size(), [&](size_t i) {
+        Eigen::Array4f::Map(&image_.data[i * 4]) = shade(seen_[i], volumeFromCamera, 2);
+    }, 4096);
+}
+
+ColorRenderBuffer Fusion::getColorRenderBuffer() {
+    return {std::unique_lock(picture_), image_.width, image_.height, nullptr, image_.data.data()};
+}
+
+SaveAnchorReturnInfo Fusion::saveMesh(const std::string& path) {
+    SaveAnchorReturnInfo written;
+    runAndWait([&] { written = pipeline_->save_mesh(path, -volumeFromWorld_); });
+    return written;
+}

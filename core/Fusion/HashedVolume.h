@@ -1,0 +1,42 @@
+#pragma once
+
+#include "core/Fusion/DepthView.h"
+#include "core/base/Pixels.h"
+
+namespace hashedfusion {
+
+/// An endless volume: blocks are found through a hash table and created where a frame sees a surface.
+/// It keeps what it has; once it is full, new regions are ignored.
+class HashedVolume : public VoxelVolume {
+public:
+    static constexpr int blockCapacity = 524'288;
+    static constexpr int buckets = 1 << 20;
+    static constexpr int excessEntries = 131'072;  ///< for blocks whose bucket is taken
+
+    HashedVolume(float voxelScale, float truncation);
+
+    int find(const Eigen::Vector3i& block) const override;
+    /// Creates a block that isn't there yet. False when there is no room for it.
+    bool insert(const Eigen::Vector3i& block);
+
+    /// Creates the blocks around the frame's surface. Depth outside the limits is left out.
+    void allocate(const PixelsF& depth, const DepthView& view, float minDepth, float maxDepth);
+    /// Fuses a frame into all blocks that it sees.
+    void integrate(const DepthView& view);
+
+    static int bucketOf(const Eigen::Vector3i& block);
+
+private:
+    struct HashItem {
+        Eigen::Vector3i pos;
+        int next;    ///< place of the next item in the chain, or 0
+        int number;  ///< of the block, plus 1; 0 when the item is free
+    };
+
+    GpuMat<HashItem> items_;  ///< the buckets, then the excess entries
+    int excessUsed_ = 0;
+    std::vector<uint8_t> seen_;
+    std::vector<int> visible_;
+};
+
+}  // namespace hashedfusion

@@ -1,0 +1,106 @@
+#include "core/Fusion/OVFusion.h"
+
+#include "core/Fusion/MarchingCubes.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+
+#include <cmath>
+
+namespace {
+constexpr float depthOffset = 0.035f, leastDepth = 0.02f, leastFusedDepth = 0.06f;
+constexpr int leastWeight = 4;  ///< frames that a surface needs
+}  // namespace
+
+void OVFusion::setup(const FusionSetupArgs& args) {
+    LiveEngine::setup(args);
+    camera_ = {args.image_width, args.image_height, args.focal_x, args.focal_y, args.principal_x, args.principal_y};
+    volume_ = std::make_unique<hashedfusion::HashedVolume>(args.voxel_scale, args.truncation_distance);
+    image_ = Pixels8(args.render_width, args.render_height, 4);
+    logLine("[OVFusion] - setup:");
+}
+
+void OVFusion::setSaliencyBuffer(PixelsF map) {
+    std::lock_guard lock(masks_);
+    saliency_ = std::move(map);
+}
+
+void OVFusion::setSegmentationBuffer(Pixels8 image) {
+    std::lock_guard lock(masks_);
+    segmentation_ = std::move(image);
+}
+
+PixelsF OVFusion::maskedDepth(const DepthFrame& frame) const {
+    std::lock_guard lock(masks_);
+    PixelsF depth = frame.depth;
+    const int width = depth.width, height = depth.height, least = leastConfidence_;
+    const float offset = setup_.use_weird_depth_offset ? depthOffset : 0, most = maxDepth_;
+    const bool hasConfidence = frame.confidence.width == width && frame.confidence.height == height;
+    const DepthMaskMode mode = maskMode_;
+    const bool salient = mode == DepthMaskModeSaliency && !saliency_.empty();
+    const bool segmented = mode == DepthMaskModeSegmentation && !segmentation_.empty();
+    auto under = [&](const auto& mask, int x, int y) { return mask.at(x * mask.width / width, y * mask.height / height); };
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            float& d = depth.at(x, y);
+            d -= offset;
+            bool keep = d > leastDepth && d <= most;  // false for what is no number
+            if (hasConfidence) keep &= frame.confidence.at(x, y) >= least;
+            if (salient) keep &= under(saliency_, x, y) >= 0.5f;
+            if (segmented) keep &= under(segmentation_, x, y) >= 50;
+            if (mode == DepthMaskModeCenter)
+                keep &= std::hypot(float(x) / float(width) - 0.5f, float(y) / float(height) - 0.5f) <= 0.2f;
+            if (!keep) d = 0;
+        }
+    return depth;
+}
+
+bool OVFusion::processARFrame(const DepthFrame& frame) {
+    if (frame.depth.empty()) {
+        logLine(" -- depth was null, return");
+        return false;
+    }
+    if (!beginFrame()) return false;
+    CameraParameters camera{setup_.image_width, setup_.image_height, frame.intrinsics(0, 0), frame.intrinsics(1, 1),
+                            frame.intrinsics(0, 2), frame.intrinsics(1, 2)};
+    integrate([this, camera, depth = maskedDepth(frame), pose = flipCameraAxes(frame.worldFromCamera)] {
+        camera_ = camera;
+        const DepthView view(depth.data.data(), camera.scaledTo(depth.width, depth.height), pose, volume_->voxelScale,
+                             volume_->truncation);
+        volume_->allocate(depth, view, leastFusedDepth, maxDepth_);
+        if (shouldIntegrate_) volume_->integrate(view);
+        fillRatio_ = float(volume_->numBlocks()) / float(volume_->maxBlocks());
+    });
+    return true;
+}
+
+Eigen::Matrix4f OVFusion::volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const { return flipCameraAxes(worldFromCamera); }
+
+void OVFusion::paint(const Eigen::Matrix4f& volumeFromCamera) {
+    parallelFor(seen_.size(), [&](size_t i) {
+        const Eigen::Array4f color = shade(seen_[i], volumeFromCamera, leastWeight) * 255 + 0.5f;
+        for (int c = 0; c < 4; ++c) image_.data[i * 4 + size_t(c)] = uint8_t(color[c]);
+    }, 4096);
+}
+
+ColorRenderBuffer OVFusion::getColorRenderBuffer() {
+    return {std::unique_lock(picture_), image_.width, image_.height, image_.data.data(), nullptr};
+}
+
+SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path) {
+    SaveAnchorReturnInfo written;
+    runAndWait([&] {
+        const IsoMesh mesh = marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight});
+        OutputFile file(path);
+        written = append_mesh_obj(mesh, file, 0, volume_->voxelScale, Eigen::Vector3f::Zero());
+        if (auto saved = file.commit()) written.success = 1;
+        else logLine("[OVFusion] " + saved.reason());
+
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+        for (size_t i = 0; i < mesh.indices.size(); i += 3)
+            sum += Eigen::Vector3f::Map(&mesh.vertices[mesh.indices[i] * size_t(3)]).cast<double>();
+        if (mesh.num_triangles())
+            written.offset = (sum * -double(volume_->voxelScale) / double(mesh.num_triangles())).cast<float>();
+        logFormat("[OVFusion]  Saved raw mesh to %zu verts, %zu faces", mesh.num_vertices(), mesh.num_triangles());
+    });
+    return written;
+}

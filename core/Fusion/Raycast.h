@@ -1,0 +1,18 @@
+#pragma once
+
+#include "core/Fusion/DepthView.h"
+
+/// What a pixel shows of a volume.
+struct SurfacePoint {
+    Eigen::Vector3f position = Eigen::Vector3f::Zero();  ///< in voxels
+    Eigen::Vector3f normal = Eigen::Vector3f::Zero();  ///< towards the camera's side; 0 where no surface is seen
+    float weight = 0;                                  ///< frames that saw it
+};
+
+/// Looks at a volume from a pose in image axes, through every pixel of the camera's image.
+void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
+             std::vector<SurfacePoint>& image);
+
+/// The colour of a point in matt clay lit from the camera, with an alpha that grows to 1 while the first
+/// `fullWeight` frames agree.
+Eigen::Array4f shade(const SurfacePoint& point, const Eigen::Matrix4f& worldFromCamera, float fullWeight);

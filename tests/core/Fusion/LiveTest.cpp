@@ -1,0 +1,141 @@
+#include "core/Fusion/Fusion.h"
+#include "core/Fusion/OVFusion.h"
+#include "core/geometry/ObjText.h"
+#include "tests/core/Fusion/BallInRoom.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int frames = 11;  // odd, so that in two rounds each pose reaches both halves of the dense volume
+
+DepthFrame frame(int i) {
+    const CameraParameters camera = BallInRoom::camera(1920, 1440);
+    DepthFrame frame;
+    frame.intrinsics << camera.focal_x, 0, camera.principal_x, 0, camera.focal_y, camera.principal_y, 0, 0, 1;
+    frame.worldFromCamera = flipCameraAxes(BallInRoom::pose(i, frames));
+    frame.depth = BallInRoom::depth(BallInRoom::camera(), BallInRoom::pose(i, frames), 0.005f, unsigned(i));
+    return frame;
+}
+
+void feed(IFusion& engine, const DepthFrame& frame) {
+    engine.processARFrame(frame);
+    engine.processFrame(frame.depth, frame.worldFromCamera);
+    engine.finish();
+}
+
+/// A frame of 10 × 10 pixels, 1 m away.
+DepthFrame flatFrame() {
+    DepthFrame frame;
+    frame.depth = PixelsF(10, 10, 1, 1.f);
+    frame.confidence = Pixels8(10, 10, 1, 1);
+    return frame;
+}
+
+}  // namespace
+
+TEST(LiveEngines, DrawAndSaveTheTrueSurface) {
+    for (bool dense : {false, true}) {
+        SCOPED_TRACE(dense);
+        std::unique_ptr<IFusion> engine;
+        if (dense) engine = std::make_unique<Fusion>();
+        else engine = std::make_unique<OVFusion>();
+        engine->setup(fusionSetup(frame(0), {1920, 1440}, 0.012f, dense));
+        for (int i = 0; i < frames; ++i) feed(*engine, frame(i));
+        for (int i = 0; i < frames; ++i) feed(*engine, frame(i));
+
+        engine->surfacePrediction(frame(0).worldFromCamera);
+        engine->finish();
+        const Pixels8 picture = predictedPicture(*engine);
+        ASSERT_EQ(picture.width, dense ? 320 : 384);
+        int drawn = 0;
+        for (size_t i = 3; i < picture.data.size(); i += 4) drawn += picture.data[i] > 0;
+        EXPECT_GT(drawn, picture.width * picture.height * 9 / 10);
+
+        TemporaryFolder folder;
+        const std::string path = folder.path() / "mesh.obj";
+        const SaveAnchorReturnInfo saved = engine->saveMesh(path);
+        const SimpleObjMesh mesh = readObj(path)->mesh;
+        EXPECT_EQ(saved.success, 1);
+        EXPECT_EQ(saved.numVerts, mesh.numVertices());
+        EXPECT_EQ(saved.numFaces, mesh.numFaces());
+        EXPECT_GT(saved.numFaces, 100000u);
+        std::vector<float> errors;
+        for (size_t v = 0; v < mesh.positions.size(); v += 3)
+            errors.push_back(std::abs(BallInRoom::distance(Eigen::Vector3f::Map(&mesh.positions[v]))));
+        std::nth_element(errors.begin(), errors.begin() + long(errors.size() / 2), errors.end());
+        EXPECT_LT(errors[errors.size() / 2], dense ? 0.0072f : 0.002f);
+
+        EXPECT_EQ(engine->saveMesh("/nowhere/mesh.obj").success, 0);
+    }
+}
+
+TEST(OVFusion, AnEmptyScanIsWrittenToo) {
+    OVFusion engine;
+    engine.setup(fusionSetup(frame(0), {1920, 1440}, 0.009f, false));
+    engine.surfacePrediction(frame(0).worldFromCamera);
+    TemporaryFolder folder;
+    const SaveAnchorReturnInfo saved = engine.saveMesh(folder.path() / "mesh.obj");
+    EXPECT_EQ(saved.success, 1);
+    EXPECT_EQ(saved.numFaces, 0u);
+    EXPECT_TRUE(saved.offset.isZero());
+    EXPECT_EQ(*readFile(folder.path() / "mesh.obj"), "");
+}
+
+TEST(OVFusion, PausedFramesChangeNoSurface) {
+    OVFusion engine;
+    engine.setup(fusionSetup(frame(0), {1920, 1440}, 0.012f, false));
+    engine.setShouldIntegrate(false);
+    for (int i = 0; i < 5; ++i) feed(engine, frame(0));
+    EXPECT_GT(engine.voxelFillRatio(), 0);
+    TemporaryFolder folder;
+    EXPECT_EQ(engine.saveMesh(folder.path() / "mesh.obj").numFaces, 0u);
+}
+
+TEST(OVFusion, MasksTakeOutWhatIsNotWanted) {
+    struct Case {
+        const char* name;
+        std::function<void(OVFusion&, DepthFrame&)> change;  // of the pixel at (5, 5)
+        bool kept;
+    };
+    auto mask = [](auto value) { return Pixels<decltype(value)>(20, 20, 1, value); };
+    const Case cases[] = {
+        {"as it is", [](auto&, auto&) {}, true},
+        {"no number", [](auto&, DepthFrame& f) { f.depth.at(5, 5) = NAN; }, false},
+        {"at the limit", [](OVFusion& e, auto&) { e.setMaxDepth(1); }, true},
+        {"beyond the limit", [](OVFusion& e, auto&) { e.setMaxDepth(0.99f); }, false},
+        {"too near", [](auto&, DepthFrame& f) { f.depth.at(5, 5) = 0.02f; }, false},
+        {"confident enough", [](OVFusion& e, auto&) { e.setConfidenceThreshold(1); }, true},
+        {"not confident", [](OVFusion& e, auto&) { e.setConfidenceThreshold(2); }, false},
+        {"no confidence image", [](OVFusion& e, DepthFrame& f) { e.setConfidenceThreshold(2), f.confidence = {}; }, true},
+        {"salient", [&](OVFusion& e, auto&) { e.setDepthMaskMode(DepthMaskModeSaliency), e.setSaliencyBuffer(mask(0.5f)); }, true},
+        {"not salient", [&](OVFusion& e, auto&) { e.setDepthMaskMode(DepthMaskModeSaliency), e.setSaliencyBuffer(mask(0.4f)); }, false},
+        {"no saliency map", [&](OVFusion& e, auto&) { e.setDepthMaskMode(DepthMaskModeSaliency), e.nullSaliencyBuffer(); }, true},
+        {"a person", [&](OVFusion& e, auto&) { e.setDepthMaskMode(DepthMaskModeSegmentation), e.setSegmentationBuffer(mask(uint8_t(50))); }, true},
+        {"no person", [&](OVFusion& e, auto&) { e.setDepthMaskMode(DepthMaskModeSegmentation), e.setSegmentationBuffer(mask(uint8_t(49))); }, false},
+        {"in the middle", [](OVFusion& e, auto&) { e.setDepthMaskMode(DepthMaskModeCenter); }, true},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        OVFusion engine;
+        DepthFrame frame = flatFrame();
+        c.change(engine, frame);
+        EXPECT_EQ(engine.maskedDepth(frame).at(5, 5) > 0, c.kept);
+    }
+    OVFusion engine;
+    engine.setDepthMaskMode(DepthMaskModeCenter);
+    EXPECT_EQ(engine.maskedDepth(flatFrame()).at(0, 0), 0);
+}
+
+TEST(HashedVolume, KeepsBlocksThatShareABucket) {
+    hashedfusion::HashedVolume volume(0.01f, 0.06f);
+    std::vector<Eigen::Vector3i> blocks;
+    for (int x = -2000; x < 2000 && blocks.size() < 4; ++x)
+        for (int z = -2000; z < 2000 && blocks.size() < 4; ++z)
+            if (volume.bucketOf({x, 3, z}) == 77) blocks.emplace_back(x, 3, z);
+    ASSERT_EQ(blocks.size(), 4u);
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(volume.insert(blocks[size_t(i)]));
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(volume.find(blocks[size_t(i)]), i);
+    EXPECT_EQ(volume.find(blocks[3]), -1);
+}
