@@ -56,6 +56,12 @@ Colour sample(const Pixels8& image, float x, float y) {
     return (pixel(x0, y0) * (1 - fx) + pixel(x1, y0) * fx) * (1 - fy) + (pixel(x0, y1) * (1 - fx) + pixel(x1, y1) * fx) * fy;
 }
 
+// A photograph's colour at the scan's common exposure. White stays white: how bright it was is not known.
+Colour developed(const Colour& colour, const Colour& gain) {
+    float white = std::clamp((colour.minCoeff() - 225) / 25, 0.f, 1.f);
+    return (colour * (gain + white * (1 - gain).max(0))).min(255);
+}
+
 void store(uint8_t* to, const Colour& colour) {
     for (int c = 0; c < 3; ++c) to[c] = uint8_t(std::clamp(colour[c] + 0.5f, 0.f, 255.f));
 }
@@ -269,7 +275,7 @@ struct CellTexture {
         Colour sum{0, 0, 0};
         forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f& weights, bool shared) {
             Eigen::Vector3f at = corners * weights;
-            Colour colour = at.z() > 0 ? Colour(gain * sample(photo, at.x() / at.z(), at.y() / at.z())) : Colour(0, 0, 0);
+            Colour colour = at.z() > 0 ? developed(sample(photo, at.x() / at.z(), at.y() / at.z()), gain) : Colour(0, 0, 0);
             put(face, x, y, shared, colour);
             if (!shared) sum += colour;
         });
@@ -422,7 +428,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
                     glimpses[i].push_back({uint32_t(f / stride), colour});
                     continue;
                 }
-                colour = (colour * gains[i]).min(255);
+                colour = developed(colour, gains[i]);
                 float weight = 1000 * sharp * std::max(viewingCosine(mesh, corner, camera), 0.f);
                 if (!means.empty()) weight /= 1 + (colour - means[f]).matrix().squaredNorm() / 400;
                 auto whole = uint32_t(weight) + 1;

@@ -2,6 +2,7 @@
 
 #include "core/base/OutputFile.h"
 #include "tests/support/PaintedRoom.h"
+#include "tests/support/TextureCheck.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -9,38 +10,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-struct Difference {
-    float mean = 0, black = 0;  // colour levels; share of the points
-};
-
-// The texture at each face's middle against the true colour there.
-Difference compare(const fs::path& folder) {
-    SimpleObjMesh mesh;
-    EXPECT_TRUE(simple_obj_load((folder / "textured_output.obj").c_str(), mesh));
-    EXPECT_TRUE(mesh.isTextured());
-    auto image = readImage(folder / "textured_output.jpg");
-    EXPECT_TRUE(image);
-    Difference difference;
-    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
-        Eigen::Vector3f p(0, 0, 0);
-        Eigen::Vector2f uv(0, 0);
-        for (int k = 0; k < 3; ++k) {
-            p += Eigen::Vector3f::Map(&mesh.positions[3 * mesh.indices[i + k]]) / 3;
-            uv += Eigen::Vector2f::Map(&mesh.texcoords[2 * mesh.indices[i + k]]) / 3;
-        }
-        int x = int(uv.x() * float(image->width)), y = int((1 - uv.y()) * float(image->height));
-        Eigen::Vector3f truth = painted_room::colourAt(p);
-        float sum = 0;
-        for (int c = 0; c < 3; ++c) {
-            difference.mean += std::abs(truth[c] - float(image->at(x, y, c))) / 3;
-            sum += image->at(x, y, c);
-        }
-        difference.black += sum < 30;
-    }
-    difference.mean /= float(mesh.numFaces()), difference.black /= float(mesh.numFaces());
-    return difference;
-}
-
 void saveScan(const fs::path& folder, int frames, int brokenFrame = -1) {
     for (int i = 0; i < frames; ++i) {
         auto camera = painted_room::cameraAt(float(i) / float(frames), 480, 360);
@@ -64,9 +33,9 @@ TEST(QuickTexture, ShowsTheRoomsColours) {
         auto info = run(mesh, scan, scan, {});
         ASSERT_EQ(info.success, 1);
         EXPECT_EQ(info.numVerts, 3 * info.numFaces);
-        Difference difference = compare(folder.path());
-        EXPECT_LT(difference.mean, 3);
-        EXPECT_EQ(difference.black, 0);
+        auto check = TextureCheck::of(folder.path(), painted_room::colourAt);
+        EXPECT_LT(check.error, 5);
+        EXPECT_EQ(check.black, 0);
     }
 }
 

@@ -1,0 +1,71 @@
+#include "tests/support/TextureCheck.h"
+
+#include "core/base/Pixels.h"
+#include "core/geometry/SimpleObjMesh.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <random>
+#include <stdexcept>
+
+using Eigen::Vector2f, Eigen::Vector3f;
+
+TextureCheck TextureCheck::of(const std::filesystem::path& folder, const std::function<Vector3f(const Vector3f&)>& colourAt) {
+    SimpleObjMesh mesh;
+    auto image = readImage(folder / "textured_output.jpg");
+    if (!simple_obj_load((folder / "textured_output.obj").c_str(), mesh) || !mesh.isTextured() || !image)
+        throw std::runtime_error("There is no textured model");
+    auto point = [&](uint32_t v) { return Vector3f(Vector3f::Map(&mesh.positions[3 * size_t(v)])); };
+    auto place = [&](uint32_t v) { return Vector2f(Vector2f::Map(&mesh.texcoords[2 * size_t(v)])); };
+    auto shown = [&](const Vector2f& uv) {
+        float x = std::clamp(uv.x() * float(image->width) - 0.5f, 0.f, float(image->width) - 1.01f);
+        float y = std::clamp((1 - uv.y()) * float(image->height) - 0.5f, 0.f, float(image->height) - 1.01f);
+        int x0 = int(x), y0 = int(y);
+        Vector3f colour;
+        for (int c = 0; c < 3; ++c) {
+            float top = std::lerp(float(image->at(x0, y0, c)), float(image->at(x0 + 1, y0, c)), x - float(x0));
+            float bottom = std::lerp(float(image->at(x0, y0 + 1, c)), float(image->at(x0 + 1, y0 + 1, c)), x - float(x0));
+            colour[c] = std::lerp(top, bottom, y - float(y0));
+        }
+        return colour;
+    };
+
+    TextureCheck check;
+    check.faces = mesh.numFaces();
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> unit(0, 1);
+    struct Side { Vector2f from, to; };
+    std::map<std::array<float, 6>, Side> open;  // by the positions of the edge's ends
+    double steps = 0, cuts = 0;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        const uint32_t* v = &mesh.indices[i];
+        float area = (point(v[1]) - point(v[0])).cross(point(v[2]) - point(v[0])).norm() / 2;
+        float s = unit(random), t = unit(random);
+        if (s + t > 1) s = 1 - s, t = 1 - t;
+        Vector3f truth = colourAt((1 - s - t) * point(v[0]) + s * point(v[1]) + t * point(v[2]));
+        Vector3f colour = shown((1 - s - t) * place(v[0]) + s * place(v[1]) + t * place(v[2]));
+        check.area += area;
+        check.error += area * (truth - colour).cwiseAbs().mean();
+        if (colour.sum() < 20 && truth.sum() > 90) check.black += area;
+        for (int k = 0; k < 3; ++k) {
+            uint32_t a = v[k], b = v[(k + 1) % 3];
+            Vector3f p = point(a), q = point(b);
+            if (std::lexicographical_compare(q.data(), q.data() + 3, p.data(), p.data() + 3)) std::swap(a, b), std::swap(p, q);
+            auto [other, first] = open.try_emplace({p.x(), p.y(), p.z(), q.x(), q.y(), q.z()}, Side{place(a), place(b)});
+            if (first) continue;
+            const Side& side = other->second;
+            if ((side.from - place(a)).norm() + (side.to - place(b)).norm() > 1e-5f) {
+                for (float along : {0.25f, 0.5f, 0.75f})
+                    steps += (shown(side.from + along * (side.to - side.from)) - shown(place(a) + along * (place(b) - place(a)))).cwiseAbs().mean();
+                cuts += 3;
+            }
+            open.erase(other);
+        }
+    }
+    check.error /= check.area, check.black /= check.area;
+    check.seamStep = cuts > 0 ? float(steps / cuts) : 0;
+    return check;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <filesystem>
+#include <functional>
+
+/// How well "textured_output" in a scan folder shows the true colours. Colours go from 0 to 255.
+struct TextureCheck {
+    size_t faces = 0;
+    float area = 0;        ///< square metres
+    float error = 0;       ///< mean distance from the truth, per channel, over the surface
+    float seamStep = 0;    ///< mean step between both sides of edges where the texture is cut
+    float black = 0;       ///< share of the surface that is black though it shouldn't be
+
+    /// `colourAt` is the truth at a surface point.
+    static TextureCheck of(const std::filesystem::path& folder, const std::function<Eigen::Vector3f(const Eigen::Vector3f&)>& colourAt);
+};

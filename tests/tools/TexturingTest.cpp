@@ -1,0 +1,67 @@
+#include "app/recording/SampleScan.h"
+#include "core/base/OutputFile.h"
+#include "core/tex/QuickTexture.h"
+#include "core/tex/texture_mesh.h"
+#include "tests/support/TextureCheck.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+// A scan as people make them: the exposure changes all the time, some photographs are blurred, one file is broken.
+void writeDifficultScan(SampleScan sample, const fs::path& folder) {
+    sample.sensor.exposureSwing = 0.3f;
+    ASSERT_TRUE(sample.write(folder));
+    auto scene = ar::SimulatedScene::named(sample.scene, sample.light);
+    auto blurred = sample.sensor;
+    blurred.motionBlur = 0.1f;
+    const ar::SimulatedSensor sensor(scene, blurred);
+    for (int i = 0; i < sample.frames; i += 20 * sample.photographEvery) {
+        double time = scene->pathSeconds() / sample.frames * i;
+        Eigen::Matrix4f pose = scene->handheldPose(time), end = scene->handheldPose(time + 0.5);
+        ASSERT_TRUE(writeJpeg(folder / frameFileName("frame", i, "jpg"), sensor.colour(pose, uint32_t(i), &end), 80));
+        fs::path record = folder / frameFileName("frame", i, "json");
+        std::string text = *readFile(record);
+        size_t at = text.find("\"motionQuality\"");
+        ASSERT_NE(at, std::string::npos);
+        at = text.find(':', at) + 1;
+        ASSERT_TRUE(writeFile(record, text.replace(at, text.find_first_of(",}\n", at) - at, "0.2")));
+    }
+    fs::path broken = folder / frameFileName("frame", sample.photographEvery, "jpg");
+    std::string bytes = *readFile(broken);
+    ASSERT_TRUE(writeFile(broken, std::string_view(bytes).substr(0, bytes.size() / 3)));
+}
+}
+
+TEST(Texturing, ShowsTheTrueColoursOfADifficultScan) {
+    SampleScan sample = SampleScan::small("table");
+    sample.frames = 40, sample.photographEvery = 1;
+    sample.sensor.width = 640, sample.sensor.height = 480;
+    TemporaryFolder temporary;
+    const std::string folder = temporary.path(), mesh = folder + "/export.obj";
+    writeDifficultScan(sample, folder);
+    auto scene = ar::SimulatedScene::named(sample.scene, sample.light);
+    auto truth = [&](const Eigen::Vector3f& p) { return Eigen::Vector3f(255 * scene->colour(p)); };
+    struct Way {
+        const char* name;
+        SaveAnchorReturnInfo (*run)(const std::string& mesh, const std::string& folder, const Job& job);
+        float error, seamStep;  // at most
+    };
+    const Way ways[] = {
+        {"full", [](const auto& mesh, const auto& folder, const Job& job) { return texture_mesh(mesh, folder, folder, folder, 0, job); }, 15, 8},
+        {"quick", [](const auto& mesh, const auto& folder, const Job& job) { return quick_texture_mesh_full(mesh, folder, folder, job); }, 12, 3},
+        {"preview", [](const auto& mesh, const auto& folder, const Job& job) { return quick_texture_mesh(mesh, folder, folder, job); }, 12, 10},
+    };
+    for (const Way& way : ways) {
+        SCOPED_TRACE(way.name);
+        Job job;
+        ASSERT_EQ(way.run(mesh, folder, job).success, 1) << job.reason();
+        auto check = TextureCheck::of(folder, truth);
+        EXPECT_GT(check.faces, 25000u);
+        EXPECT_LT(check.error, way.error);
+        EXPECT_LT(check.seamStep, way.seamStep);
+        EXPECT_LT(check.black, 1e-4f);
+        RecordProperty(std::string(way.name) + "Error", std::to_string(check.error));
+    }
+}
