@@ -295,3 +295,16 @@ Pixels8 resized(const Pixels8& image, int width, int height) {
     });
     return result;
 }
+
+Pixels8 rotated(const Pixels8& image, int quarterTurns) {
+    const int turns = (quarterTurns % 4 + 4) % 4, w = image.width, h = image.height;
+    if (turns == 0) return image;
+    Pixels8 result(turns % 2 ? h : w, turns % 2 ? w : h, image.channels);
+    for (int y = 0; y < result.height; ++y)
+        for (int x = 0; x < result.width; ++x) {
+            const int fromX = turns == 1 ? y : turns == 2 ? w - 1 - x : w - 1 - y;
+            const int fromY = turns == 1 ? h - 1 - x : turns == 2 ? h - 1 - y : x;
+            std::copy_n(&image.at(fromX, fromY), image.channels, &result.at(x, y));
+        }
+    return result;
+}

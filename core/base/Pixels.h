@@ -58,3 +58,6 @@ Result<void> writePng(const std::filesystem::path& path, const Pixels16& image);
 
 /// Area average when shrinking, bilinear when growing.
 Pixels8 resized(const Pixels8& image, int width, int height);
+
+/// Turned clockwise by quarter turns.
+Pixels8 rotated(const Pixels8& image, int quarterTurns);
