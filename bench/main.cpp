@@ -7,10 +7,11 @@
 #include <fstream>
 
 extern const Benchmark meshFiles;
+extern const Benchmark sceneDrawing;
 extern const Benchmark viewSelection;
 
 const std::vector<Benchmark>& benchmarks() {
-    static const std::vector<Benchmark> all{meshFiles, viewSelection};
+    static const std::vector<Benchmark> all{meshFiles, sceneDrawing, viewSelection};
     return all;
 }
 

@@ -74,11 +74,11 @@ void main() {
     base.rgb = color.rgb * (0.5 * pow(d, 10) + 0.1 + 0.25 * d);
 #elif GRID
     vec2 p = abs(modelPosition.xy), w = max(fwidth(modelPosition.xy), 1e-6);
-    vec2 m = mod(p, 1.0);                                     // lines are 5 cm wide, and stay smooth far away
-    vec2 line = clamp((0.05 - m) / w + 0.5, 0, 1) + clamp((m - 1) / w + 0.5, 0, 1);
+    vec2 m = mod(p, 1.0), wide = clamp(w * 3, 0.008, 0.05);   // three pixels, at most 5 cm
+    vec2 line = clamp((wide - m) / w + 0.5, 0, 1) + clamp((m - 1) / w + 0.5, 0, 1);
     line = mix(line, vec2(0.05), clamp(w * 2 - 0.6, 0, 1)) * 0.5;
     vec3 tone = vec3(0.6);
-    vec2 axis = clamp((0.05 - p) / max(w, 0.02) + 0.5, 0, 1);
+    vec2 axis = clamp((wide - p) / w + 0.5, 0, 1);
     if (axis.y > 0) { tone = vec3(1, 0, 0); line.y = axis.y; }
     if (axis.x > 0) { tone = vec3(0, 0, 1); line.x = axis.x; }
     base = vec4(tone, max(line.x, line.y) * 0.3 * color.a);

@@ -40,13 +40,17 @@ Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool esti
 Result<void> SimpleCloud::save(const std::filesystem::path& path) const {
     open3d::geometry::PointCloud cloud(points_);
     cloud.normals_ = normals_, cloud.colors_ = colors_;
-    // The library chooses the format by the name, so it writes a file of that name elsewhere.
-    TemporaryFolder folder(path);
-    const auto written = folder.path() / path.filename();
-    if (!open3d::io::WritePointCloud(written.string(), cloud)) return Failure{"\"" + path.string() + "\" can't be written"};
-    std::error_code error;
-    std::filesystem::rename(written, path, error);
-    if (error) return Failure{"\"" + path.string() + "\" can't be written: " + error.message()};
+    const Failure unwritten{"\"" + path.string() + "\" can't be written"};
+    try {
+        // The library chooses the format by the name, so it writes a file of that name elsewhere.
+        TemporaryFolder folder(std::filesystem::absolute(path).parent_path());
+        const auto written = folder.path() / path.filename();
+        if (!open3d::io::WritePointCloud(written.string(), cloud)) return unwritten;
+        std::filesystem::rename(written, path);
+    } catch (const std::exception& error) {
+        logFormat("[cloud] %s", error.what());
+        return unwritten;
+    }
     return {};
 }
 

@@ -97,6 +97,22 @@ SCNFrustrum::SCNFrustrum(const Matrix4f& worldFromCamera, TexturePtr image, bool
     setTransform(worldFromCamera);
 }
 
+NodePtr makeCamerasNode(const std::vector<Matrix4f>& worldFromCamera, const std::vector<TexturePtr>& pictures) {
+    auto all = std::make_shared<Node>("cameras");
+    std::vector<Vector3f> path;
+    for (size_t i = 0; i < worldFromCamera.size(); ++i) {
+        auto frustum = std::make_shared<SCNFrustrum>(worldFromCamera[i], i < pictures.size() ? pictures[i] : nullptr, false, systemBlue, 0.25f);
+        frustum->setScale(0.1f);
+        all->addChild(frustum);
+        path.push_back(worldFromCamera[i].col(3).head<3>());
+    }
+    auto line = std::make_shared<Node>();
+    line->setGeometry(tubeGeometry(path, 0.002f, 12));
+    line->changeMaterial([](Material& m) { m.color = systemGreen; });
+    all->addChild(line);
+    return all;
+}
+
 GridPlane::GridPlane() {
     static const GeometryPtr plate = planeGeometry(50, 50);
     auto grid = std::make_shared<Node>();

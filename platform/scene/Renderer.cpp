@@ -6,10 +6,12 @@
 #include <Eigen/LU>
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <condition_variable>
 #include <epoxy/egl.h>
 #include <epoxy/gl.h>
 #include <future>
+#include <malloc.h>
 #include <map>
 #include <mutex>
 #include <stdexcept>
@@ -516,6 +518,11 @@ struct Renderer::State {
     std::thread thread;
 
     void run() {
+        // Without a graphics card each picture takes and returns 100 MB. Let malloc keep them on this thread:
+        // fresh pages cost more than the drawing.
+        mallopt(M_MMAP_THRESHOLD, 1 << 30);
+        mallopt(M_TRIM_THRESHOLD, INT_MAX);
+        mallopt(M_TOP_PAD, 64 << 20);
         std::unique_ptr<Gl> gl;
         std::string text;
         try {

@@ -1,5 +1,6 @@
 #include "platform/scene/Shapes.h"
 
+#include "core/base/Log.h"
 #include "core/base/Parallel.h"
 
 #include <Eigen/Geometry>
@@ -148,6 +149,14 @@ GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors
     }
     if (colors.size() == mesh.numVertices()) data.colors = std::move(colors);
     return std::make_shared<const Geometry>(std::move(data));
+}
+
+MeshModel toScnGeometry(const SimpleMesh& mesh) {
+    MeshModel model{meshGeometry(mesh.mesh), {}};
+    if (mesh.texture_path.empty()) return model;
+    if (auto texture = readTexture(mesh.texture_path)) model.material.texture = *texture, model.material.lit = false;
+    else logLine("[scene] " + texture.reason());
+    return model;
 }
 
 Result<TexturePtr> readTexture(const std::filesystem::path& path) {

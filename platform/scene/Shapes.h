@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/geometry/SimpleObjMesh.h"
+#include "core/geometry/SimpleMesh.h"
 #include "platform/scene/Renderer.h"
 
 #include <Eigen/Core>
@@ -25,6 +25,14 @@ GeometryPtr tubeGeometry(const std::vector<Eigen::Vector3f>& points, float radiu
 
 /// A mesh with smooth normals; texture coordinates are kept when there is one pair per vertex.
 GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors = {});
+
+/// The mesh of the screens, with its texture as material: unlit, since it was lit when it was captured.
+struct MeshModel {
+    GeometryPtr geometry;
+    Material material;
+};
+/// An image that can't be read leaves the mesh without texture and a line in the log.
+MeshModel toScnGeometry(const SimpleMesh& mesh);
 
 /// Reads a JPEG or PNG file as texture.
 Result<TexturePtr> readTexture(const std::filesystem::path& path);

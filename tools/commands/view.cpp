@@ -71,6 +71,7 @@ void view(const Arguments& arguments) {
 
     const auto start = std::chrono::steady_clock::now();
     auto seconds = [&] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
+    Renderer::shared();   // starts while the file loads
     const Model model = load(arguments.words[0]);
     if (!model.geometry->numElements()) throw CommandError("\"" + arguments.words[0] + "\" has no surface and no points");
     const bool colored = model.texture || !model.geometry->data().colors.empty();

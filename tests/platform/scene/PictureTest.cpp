@@ -143,9 +143,9 @@ TEST_F(PictureTest, GridAndCrops) {
     view.pointOfView->setPosition({2.2f, 1.2f, 0.2f}), view.pointOfView->lookAt({2.2f, 0, 0.2f}, {0, 0, -1});
     const Pixels8 without = draw(view, "grid"), bare = [&] { grid->setHidden(true); return draw(view, "no_grid"); }();
     auto change = [&](const Vector3f& p) { return Vector3f(at(without, view, p) - at(bare, view, p)); };
-    EXPECT_LT(change({2.02f, 0, 0.3f}).maxCoeff(), -0.02f);                                          // a grey line
+    EXPECT_LT(change({2.005f, 0, 0.3f}).maxCoeff(), -0.02f);                                          // a grey line
     EXPECT_LT(change({2.2f, 0, 0.3f}).cwiseAbs().maxCoeff(), 0.01f);                                 // nothing
-    EXPECT_TRUE(change({2.2f, 0, 0.02f}).x() > -0.01f && change({2.2f, 0, 0.02f}).y() < -0.15f);     // the red x axis
+    EXPECT_TRUE(change({2.2f, 0, 0.003f}).x() > -0.01f && change({2.2f, 0, 0.003f}).y() < -0.15f);     // the red x axis
 
     view.pointOfView->setTransform(Eigen::Matrix4f::Identity()), view.pointOfView->setPosition({0, 0, 2});
     model->setHidden(false);

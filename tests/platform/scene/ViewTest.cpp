@@ -1,3 +1,4 @@
+#include "platform/scene/CameraControls.h"
 #include "platform/scene/DefaultCameraController.h"
 #include "platform/scene/Shapes.h"
 
@@ -182,4 +183,19 @@ TEST_F(ViewTest, ProjectionToggleAndTransition) {
     view.pointOfView->run(DefaultCameraController::makeCameraTransitionAction(target, lookAt({9, 9, 9}, {0, 0, 0}), true, 0.5));
     view.advance(time += 0.1), view.touchBegan();
     EXPECT_FALSE(view.scene->animating());
+}
+
+TEST_F(ViewTest, ControlsFlyToStandardViews) {
+    model->setPosition({0, 40, 0});   // above the camera, which must still end up outside
+    view.pointOfView->setPosition({0, 37, 4});
+    struct { CameraControl control; Vector3f direction, up; } cases[] = {
+        {CameraControl::front, {-1, 0, 0}, {0, 1, 0}}, {CameraControl::top, {0, -1, 0}, {0, 0, -1}}, {CameraControl::side, {0, 0, -1}, {0, 1, 0}}};
+    for (auto& c : cases) {
+        useCameraControl(c.control, view, *model);
+        settle();
+        const Eigen::Matrix4f pose = view.pointOfView->worldTransform();
+        EXPECT_TRUE(Vector3f(-pose.col(2).head<3>()).isApprox(c.direction, 1e-4f));
+        EXPECT_TRUE(Vector3f(pose.col(1).head<3>()).isApprox(c.up, 1e-4f));
+        EXPECT_TRUE(eye().isApprox(Vector3f(0, 40, 0) - 5 * c.direction, 1e-3f));
+    }
 }
