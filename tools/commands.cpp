@@ -3,6 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command weldCommand, smoothCommand;
 extern const Command captureCommand;
+extern const Command fuseCommand;
 extern const Command textureCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
@@ -17,6 +18,7 @@ const std::vector<Command>& commands() {
         weldCommand,
         smoothCommand,
         captureCommand,
+        fuseCommand,
         textureCommand,
         viewCommand,
         screenCommand,

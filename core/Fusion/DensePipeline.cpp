@@ -1,6 +1,5 @@
 #include "core/Fusion/DensePipeline.h"
 
-#include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
 
@@ -74,14 +73,14 @@ IsoMesh Pipeline::extract_mesh() const {
     return marching_cubes_tsdf(volume_, {.leastWeight = 2, .interpolate = false});
 }
 
-SaveAnchorReturnInfo Pipeline::save_mesh(const std::string& path, const Eigen::Vector3f& offset) const {
+SaveAnchorReturnInfo Pipeline::save_mesh(const std::string& path, const Eigen::Vector3f& offset, const Job& job) const {
     IsoMesh mesh = extract_mesh();
     laplacian_smooth(mesh, 2);
     OutputFile file(path);
     file.write("# " + std::string(productAddress) + "\n");
     SaveAnchorReturnInfo written = append_mesh_obj(mesh, file, 0, volume_.voxelScale, offset);
     if (auto saved = file.commit()) written.success = 1;
-    else logLine("[Fusion] " + saved.reason());
+    else job.fail(saved.reason());
     return written;
 }
 

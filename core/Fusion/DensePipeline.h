@@ -2,6 +2,7 @@
 
 #include "core/Fusion/DepthView.h"
 #include "core/Fusion/MarchingCubes.h"
+#include "core/base/Job.h"
 #include "core/base/Pixels.h"
 
 namespace kinectfusion {
@@ -44,7 +45,7 @@ public:
     /// The surface seen by at least two frames, positions in voxels.
     IsoMesh extract_mesh() const;
     /// Writes it as an OBJ file, smoothed twice and moved by `offset`.
-    SaveAnchorReturnInfo save_mesh(const std::string& path, const Eigen::Vector3f& offset) const;
+    SaveAnchorReturnInfo save_mesh(const std::string& path, const Eigen::Vector3f& offset, const Job& job = {}) const;
 
     const VolumeData& volume() const { return volume_; }
     uint64_t frame_counter() const { return frameCounter_; }

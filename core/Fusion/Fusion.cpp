@@ -26,7 +26,11 @@ Eigen::Matrix4f Fusion::arkitToInternal(const Eigen::Matrix4f& worldFromCamera) 
 
 bool Fusion::processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) {
     if (depth.empty() || !beginFrame()) return false;
-    integrate([this, depth, pose = arkitToInternal(worldFromCamera)] { pipeline_->process_live_frame(depth, pose); });
+    integrate([this, depth = depth, pose = arkitToInternal(worldFromCamera)]() mutable {
+        if (setup_.use_weird_depth_offset)
+            for (float& d : depth.data) d -= depthOffset;
+        pipeline_->process_live_frame(depth, pose);
+    });
     return true;
 }
 
@@ -40,8 +44,8 @@ ColorRenderBuffer Fusion::getColorRenderBuffer() {
     return {std::unique_lock(picture_), image_.width, image_.height, nullptr, image_.data.data()};
 }
 
-SaveAnchorReturnInfo Fusion::saveMesh(const std::string& path) {
+SaveAnchorReturnInfo Fusion::saveMesh(const std::string& path, const Job& job) {
     SaveAnchorReturnInfo written;
-    runAndWait([&] { written = pipeline_->save_mesh(path, -volumeFromWorld_); });
+    runAndWait([&] { written = pipeline_->save_mesh(path, -volumeFromWorld_, job); });
     return written;
 }

@@ -14,7 +14,7 @@ public:
     bool processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) override;
     bool processARFrame(const DepthFrame&) override { return false; }
     ColorRenderBuffer getColorRenderBuffer() override;
-    SaveAnchorReturnInfo saveMesh(const std::string& path) override;
+    SaveAnchorReturnInfo saveMesh(const std::string& path, const Job& job = {}) override;
     /// This engine has no limit.
     void setMaxDepth(float) override {}
 

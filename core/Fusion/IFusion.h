@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/Camera2.h"
 #include "core/geometry/SaveAnchorReturnInfo.h"
@@ -39,6 +40,9 @@ struct ColorRenderBuffer {
     const float* floats = nullptr;               ///< the same as 0 to 1 of `Fusion`
 };
 
+/// A saved frame as the sensor gave it. A confidence image that can't be used counts as none.
+Result<DepthFrame> readDepthFrame(const FrameData& frame);
+
 /// The record for a scan that begins with `first`, whose colour images have the size `image`. `dense` is for `Fusion`.
 FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense);
 
@@ -60,8 +64,9 @@ public:
     virtual ColorRenderBuffer getColorRenderBuffer() = 0;
     virtual FusionSetupArgs fusionParams() const = 0;
     virtual void setMaxDepth(float metres) = 0;
-    /// Writes the surface as an OBJ file. `success` is 1 for a written file, even one without faces.
-    virtual SaveAnchorReturnInfo saveMesh(const std::string& path) = 0;
+    /// Writes the surface as an OBJ file. `success` is 1 for a written file, even one without faces;
+    /// else `job` has the reason.
+    virtual SaveAnchorReturnInfo saveMesh(const std::string& path, const Job& job = {}) = 0;
     /// Returns when everything given so far is done.
     virtual void finish() = 0;
 };

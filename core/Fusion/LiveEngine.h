@@ -9,6 +9,8 @@
 #include <functional>
 #include <thread>
 
+constexpr float depthOffset = 0.035f;  ///< metres that the sensor reads too far
+
 /// Runs tasks one after the other on a thread of its own.
 class SerialWorker {
 public:

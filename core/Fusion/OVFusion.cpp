@@ -7,7 +7,7 @@
 #include <cmath>
 
 namespace {
-constexpr float depthOffset = 0.035f, leastDepth = 0.02f, leastFusedDepth = 0.06f;
+constexpr float leastDepth = 0.02f, leastFusedDepth = 0.06f;
 constexpr int leastWeight = 4;  ///< frames that a surface needs
 }  // namespace
 
@@ -86,21 +86,21 @@ ColorRenderBuffer OVFusion::getColorRenderBuffer() {
     return {std::unique_lock(picture_), image_.width, image_.height, image_.data.data(), nullptr};
 }
 
-SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path) {
+SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path, const Job& job) {
     SaveAnchorReturnInfo written;
     runAndWait([&] {
         const IsoMesh mesh = marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight});
         OutputFile file(path);
         written = append_mesh_obj(mesh, file, 0, volume_->voxelScale, Eigen::Vector3f::Zero());
         if (auto saved = file.commit()) written.success = 1;
-        else logLine("[OVFusion] " + saved.reason());
+        else job.fail(saved.reason());
 
         Eigen::Vector3d sum = Eigen::Vector3d::Zero();
         for (size_t i = 0; i < mesh.indices.size(); i += 3)
             sum += Eigen::Vector3f::Map(&mesh.vertices[mesh.indices[i] * size_t(3)]).cast<double>();
         if (mesh.num_triangles())
             written.offset = (sum * -double(volume_->voxelScale) / double(mesh.num_triangles())).cast<float>();
-        logFormat("[OVFusion]  Saved raw mesh to %zu verts, %zu faces", mesh.num_vertices(), mesh.num_triangles());
+        if (written.success) logFormat("[OVFusion]  Saved raw mesh to %zu verts, %zu faces", mesh.num_vertices(), mesh.num_triangles());
     });
     return written;
 }

@@ -22,7 +22,7 @@ public:
     bool processARFrame(const DepthFrame& frame) override;
     ColorRenderBuffer getColorRenderBuffer() override;
     /// The result's `offset` moves the mesh's middle to the origin.
-    SaveAnchorReturnInfo saveMesh(const std::string& path) override;
+    SaveAnchorReturnInfo saveMesh(const std::string& path, const Job& job = {}) override;
 
     /// The farthest depth that is fused: 6 m until set.
     void setMaxDepth(float metres) override { maxDepth_ = metres; }

@@ -1,0 +1,76 @@
+#include "app/storage/AppSettings.h"
+#include "core/Fusion/Fusion.h"
+#include "core/Fusion/OVFusion.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/FrameLoader.h"
+#include "tools/Command.h"
+#include "tools/ScanArgument.h"
+
+#include <chrono>
+#include <cstdio>
+#include <nlohmann/json.hpp>
+#include <optional>
+
+namespace {
+
+std::unique_ptr<IFusion> engineFor(const DepthFrame& first, ImageSize image, bool dense) {
+    FusionSetupArgs args = fusionSetup(first, image, AppSettings::highResModeVoxelSize.get(), dense);
+    args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
+    if (dense) {
+        auto engine = std::make_unique<Fusion>();
+        engine->setup(args);
+        return engine;
+    }
+    auto engine = std::make_unique<OVFusion>();
+    engine->setup(args);
+    engine->setMaxDepth(AppSettings::maxDepthRange.get());
+    engine->setConfidenceThreshold(int(AppSettings::confidenceThreshold.get()));
+    return engine;
+}
+
+void fuse(const Arguments& arguments) {
+    if (!arguments.has("out")) throw UsageError("Say where the mesh goes: --out FILE");
+    const auto scan = findScan(arguments.words[0]);
+    const std::vector<FrameData> frames = LoadAll(scan->url);
+    const Job job = terminalJob("Fusing");
+    const auto start = std::chrono::steady_clock::now();
+
+    std::unique_ptr<IFusion> engine;
+    constexpr size_t batch = 32;  // read together
+    std::vector<std::optional<DepthFrame>> read(batch);
+    size_t used = 0;
+    for (size_t i = 0; i < frames.size(); ++i) {
+        if (!job.report(0.9f * float(i) / float(frames.size()))) throw CommandError("Cancelled");
+        if (i % batch == 0)
+            parallelFor(std::min(batch, frames.size() - i), [&](size_t k) {
+                auto frame = readDepthFrame(frames[i + k]);
+                if (frame) read[k] = std::move(*frame);
+                else read[k].reset(), logLine("[Fusion] " + frame.reason());
+            });
+        const auto& frame = read[i % batch];
+        if (!frame) continue;
+        const Camera2& camera = frames[i].camera;
+        if (!engine) engine = engineFor(*frame, {int(camera.imageWidth), int(camera.imageHeight)}, arguments.has("dense"));
+        engine->processFrame(frame->depth, frame->worldFromCamera);
+        engine->processARFrame(*frame);
+        engine->finish();  // so that none is dropped
+        ++used;
+    }
+    if (!engine) throw CommandError("The scan has no depth images that can be read");
+
+    const std::string path = arguments.text("out");
+    const SaveAnchorReturnInfo saved = engine->saveMesh(path, job);
+    if (!saved.success) throw CommandError(job.reason().empty() ? "The mesh could not be written" : job.reason());
+    job.report(1);
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    if (wantsJson())
+        return printJson({{"model", path}, {"frames", used}, {"faces", saved.numFaces}, {"vertices", saved.numVerts}, {"seconds", seconds}});
+    std::printf("Fused %zu frames into %llu faces in %.1f s: %s\n", used, static_cast<unsigned long long>(saved.numFaces), seconds, path.c_str());
+}
+
+}  // namespace
+
+extern const Command fuseCommand{
+    "fuse", "SCAN", "replays the depth of a scan through the live fusion",
+    {{"out", "FILE", "the OBJ file to write"}, {"dense", "", "with the engine that has a fixed volume"}}, fuse};
