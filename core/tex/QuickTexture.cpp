@@ -8,6 +8,7 @@
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/ObjText.h"
 #include "core/tex/DepthRender.h"
+#include "core/tex/exposure.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -19,6 +20,7 @@
 
 namespace {
 using tex::DepthRender;
+using tex::Glimpse;
 using tex::ProjectedVertex;
 using Colour = Eigen::Array3f;  // 0 to 255
 
@@ -193,44 +195,6 @@ Pixels8 doubled(const Pixels8& image) {
 
 // ---- one cell for every two faces
 
-// A face's colour in one photograph, for comparing exposures.
-struct Glimpse {
-    uint32_t face;
-    Colour colour;
-};
-
-// Factors that make the photographs agree where they show the same faces. Exposure changes between
-// frames; without this each face would show its own frame's brightness.
-std::vector<Colour> evenExposures(const std::vector<std::vector<Glimpse>>& glimpses, size_t faces) {
-    std::vector<Colour> gains(glimpses.size(), Colour(1, 1, 1));
-    std::vector<Colour> mean(faces);
-    std::vector<int> count(faces);
-    for (int round = 0; round < 12; ++round) {
-        std::fill(mean.begin(), mean.end(), Colour(0, 0, 0));
-        std::fill(count.begin(), count.end(), 0);
-        for (size_t i = 0; i < glimpses.size(); ++i)
-            for (const Glimpse& g : glimpses[i]) mean[g.face] += gains[i] * g.colour, ++count[g.face];
-        parallelFor(glimpses.size(), [&](size_t i) {
-            std::vector<float> ratios;
-            for (int c = 0; c < 3; ++c) {
-                ratios.clear();
-                for (const Glimpse& g : glimpses[i])
-                    if (count[g.face] > 1 && g.colour[c] > 12 && g.colour[c] < 245)
-                        ratios.push_back(mean[g.face][c] / float(count[g.face]) / g.colour[c]);
-                if (ratios.size() < 20) continue;
-                auto middle = ratios.begin() + std::ptrdiff_t(ratios.size() / 2);
-                std::nth_element(ratios.begin(), middle, ratios.end());
-                gains[i][c] = std::clamp(*middle, 0.3f, 3.f);
-            }
-        });
-        Colour logs{0, 0, 0};
-        for (const Colour& gain : gains) logs += gain.log();
-        Colour back = (-logs / float(gains.size())).exp();  // the scan keeps its brightness
-        for (Colour& gain : gains) gain *= back;
-    }
-    return gains;
-}
-
 constexpr int cellSize = 8;  // texels; two right triangles with legs of 6 between texel centres, a diagonal between them
 
 // Corners in texels from the cell's origin, for even and odd faces.
@@ -332,7 +296,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
     if (!going) return Failure{"Cancelled"};
 
     logLine(" ------- Getting average color");
-    std::vector<Colour> gains = evenExposures(glimpses, faces / stride + 1);
+    std::vector<Colour> gains = tex::evenExposures(glimpses, faces / stride + 1);
     std::vector<std::vector<uint32_t>> shownBy(frames.size());
     for (size_t f = 0; f < faces; ++f)
         if (best[f]) shownBy[~uint32_t(best[f])].push_back(uint32_t(f));
@@ -446,7 +410,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
 
     logLine(" ------- computing score");
     if (!gather(0, 0.2f)) return Failure{"Cancelled"};
-    gains = evenExposures(glimpses, faces / stride + 1);
+    gains = tex::evenExposures(glimpses, faces / stride + 1);
     if (!gather(0.2f, 0.5f)) return Failure{"Cancelled"};
     normalise();
     std::fill(sums.begin(), sums.end(), Sum{});

@@ -3,6 +3,7 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/tex/acc/bvh_tree.h"
+#include "core/tex/exposure.h"
 #include "core/tex/histogram.h"
 
 #include <algorithm>
@@ -81,12 +82,27 @@ std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const acc::BV
         info.view = index;
         view.get_face_info(vertices.pixel(corner[0]), vertices.pixel(corner[1]), vertices.pixel(corner[2]), info);
         if (info.quality == 0) continue;
+        // Overexposed colours are lost, and another view may still have them.
+        factor *= std::clamp((1 - info.mean_colour.maxCoeff()) / 0.05f, 0.1f, 1.f);
         info.quality *= factor * (0.9f * view.motion_quality() + 0.1f);
-        info.mean_colour = yCbCr(info.mean_colour);
         seen.push_back({f, info});
     }
     view.release_image();
     return seen;
+}
+
+// Lets the views agree in brightness and tint, as far as the same faces show it.
+void even_exposures(size_t faces, std::vector<TextureView>& views, std::vector<std::vector<SeenFace>>& seen) {
+    const size_t stride = std::max<size_t>(faces / 20000, 1);
+    std::vector<std::vector<Glimpse>> glimpses(views.size());
+    for (size_t v = 0; v < views.size(); ++v)
+        for (const SeenFace& s : seen[v])
+            if (s.face % stride == 0) glimpses[v].push_back({uint32_t(s.face / stride), 255 * s.info.mean_colour.array()});
+    auto gains = evenExposures(glimpses, faces / stride + 1);
+    parallelFor(views.size(), [&](size_t v) {
+        views[v].set_gain(gains[v]);
+        for (SeenFace& s : seen[v]) s.info.mean_colour = yCbCr(s.info.mean_colour.array() * gains[v]);
+    });
 }
 
 // The views of every face, one face after the other and each in the order of the views.
@@ -126,6 +142,7 @@ SparseTable compute_data_costs(const zol::TriangleMesh& mesh, std::vector<Textur
         job.report(float(++done) / float(views.size()));
     });
 
+    even_exposures(mesh.num_faces(), views, seen);
     FaceViewInfos faces(mesh.num_faces(), std::move(seen));
     parallelFor(mesh.num_faces(), [&](size_t f) { remove_photometric_outliers(faces.of(f)); }, 1024);
     float best = 0;

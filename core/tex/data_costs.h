@@ -12,7 +12,8 @@
 namespace tex {
 
 /// Finds which views see which faces, and how well: large, sharp, unhidden and in agreement with the other
-/// views is cheap. Needs the mesh's face normals. Loads and releases every view's image.
+/// views is cheap. Needs the mesh's face normals. Loads and releases every view's image,
+/// and finds the factors that even out the views' exposures.
 SparseTable compute_data_costs(const zol::TriangleMesh& mesh, std::vector<TextureView>& views, const Settings& settings,
                                const Job& job = {});
 

@@ -47,15 +47,28 @@ void mergeContained(std::vector<PatchCandidate>& candidates) {
     std::erase_if(candidates, [](const PatchCandidate& c) { return c.faces.empty(); });
 }
 
+// What a photograph's samples stand for, for each channel.
+using LightTable = std::array<std::array<float, 256>, 3>;
+
+LightTable lightTable(const TextureView& view, const Settings& settings) {
+    LightTable table;
+    for (size_t c = 0; c < 3; ++c)
+        for (size_t i = 0; i < 256; ++i) {
+            float light = view.gain()[Eigen::Index(c)] * float(i) / 255;
+            table[c][i] = settings.gamma_correction ? std::pow(light, 2.2f) : light;
+        }
+    return table;
+}
+
 // Cuts the box and a frame of one pixel around it; outside the photograph its border repeats.
-TexturePatch cut(const Pixels8& photo, PatchCandidate candidate, UniGraph::Label label, const std::array<float, 256>& lightOf) {
+TexturePatch cut(const Pixels8& photo, PatchCandidate candidate, UniGraph::Label label, const LightTable& light) {
     Eigen::Vector2i origin = candidate.box.min() - Eigen::Vector2i(1, 1), size = candidate.box.sizes() + Eigen::Vector2i(3, 3);
     PixelsF image(size.x(), size.y(), 3);
     for (int y = 0; y < size.y(); ++y) {
         float* to = image.row(y);
         for (int x = 0; x < size.x(); ++x) {
             const uint8_t* from = &photo.at(std::clamp(origin.x() + x, 0, photo.width - 1), std::clamp(origin.y() + y, 0, photo.height - 1));
-            for (int c = 0; c < 3; ++c) *to++ = lightOf[from[c]];
+            for (int c = 0; c < 3; ++c) *to++ = light[size_t(c)][from[c]];
         }
     }
     for (Eigen::Vector2f& p : candidate.pixels) p -= origin.cast<float>();
@@ -90,9 +103,6 @@ void addProjections(const std::vector<TexturePatch>& patches, size_t first, cons
 
 TexturePatches generate_texture_patches(const UniGraph& graph, const zol::TriangleMesh& mesh, const MeshAdjacency& adjacency,
                                         std::vector<TextureView>& views, const Settings& settings, const Job& job) {
-    std::array<float, 256> lightOf;
-    for (size_t i = 0; i < lightOf.size(); ++i) lightOf[i] = std::pow(float(i) / 255, settings.gamma_correction ? 2.2f : 1.f);
-
     std::vector<std::vector<TexturePatch>> ofView(views.size());
     std::atomic<size_t> done{0};
     parallelFor(views.size(), [&](size_t v) {
@@ -102,8 +112,9 @@ TexturePatches generate_texture_patches(const UniGraph& graph, const zol::Triang
         mergeContained(candidates);
         if (!candidates.empty() && !job.cancelled()) {
             if (!views[v].load_image()) throw std::runtime_error("Can't read the image \"" + views[v].image_file() + "\" any more");
+            const LightTable light = lightTable(views[v], settings);
             for (PatchCandidate& candidate : candidates)
-                ofView[v].push_back(cut(views[v].get_image(), std::move(candidate), label, lightOf));
+                ofView[v].push_back(cut(views[v].get_image(), std::move(candidate), label, light));
             views[v].release_image();
         }
         job.report(float(++done) / float(views.size()));

@@ -32,6 +32,10 @@ public:
     /// Whether the photograph turned out to have more than one channel; the image has three in any case.
     bool has_colour() const { return has_colour_; }
 
+    /// What the image's colours are to be multiplied by, so that they agree with the other views'.
+    const Eigen::Array3f& gain() const { return gain_; }
+    void set_gain(const Eigen::Array3f& gain) { gain_ = gain; }
+
     /// Decodes and scales the photograph. False when that isn't possible, which the log tells.
     bool load_image();
     const Pixels8& get_image() const { return image_; }
@@ -54,6 +58,7 @@ private:
     Eigen::Matrix<float, 3, 4> pixel_from_world_;
     float motion_quality_;
     bool has_colour_ = false;
+    Eigen::Array3f gain_{1, 1, 1};
     Pixels8 image_;
 };
 
