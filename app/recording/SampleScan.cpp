@@ -1,5 +1,6 @@
 #include "app/recording/SampleScan.h"
 
+#include "app/recording/FrameSaver.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
@@ -12,6 +13,8 @@ namespace fs = std::filesystem;
 using Eigen::Vector3f;
 
 namespace {
+constexpr double keptInterval = 4.0 / 15;   // seconds between the frames that a recording keeps
+
 struct View {
     Eigen::Matrix4f cameraFromWorld;
     PixelsF depth;
@@ -89,8 +92,9 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
     };
     parallelFor(views.size(), [&](size_t i) {
         if (job.cancelled() || !reason.empty()) return;
-        const double interval = world->pathSeconds() / frames, time = interval * double(i);
-        const Eigen::Matrix4f pose = world->handheldPose(time, path), later = world->handheldPose(time + 0.02, path);
+        // Kept frames are that far apart in time; a walk with few frames goes faster.
+        const double where = world->pathSeconds() / frames * double(i), time = double(i) * keptInterval;
+        const Eigen::Matrix4f pose = world->handheldPose(where, path), later = world->handheldPose(where + 0.02, path);
         CameraFrame& record = records[i];
         record.frame_index = int64_t(i);
         record.time = 1000 + time;
@@ -104,16 +108,15 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         record.exposureDuration = camera.exposure(uint32_t(i)) / 60;
         if (gps && i % 5 == 0) {
             record.hasGPS = true;
-            record.latitude = 47.3769 - pose(2, 3) / 111320, record.longitude = 8.5417 + pose(0, 3) / 75400;
-            record.altitude = 408 + pose(1, 3), record.horizontalAccuracy = 4.7, record.verticalAccuracy = 3;
-            record.gpsTime = 1.7e9 + time;
+            const ar::Location fix = ar::simulatedLocation(pose.block<3, 1>(0, 3), time);
+            record.latitude = fix.latitude, record.longitude = fix.longitude, record.altitude = fix.altitude;
+            record.horizontalAccuracy = fix.horizontalAccuracy, record.verticalAccuracy = fix.verticalAccuracy;
+            record.gpsTime = fix.time;
         }
         check(record.writeJSON(folder, record.frame_index));
 
         auto depth = camera.depth(pose, uint32_t(i));
-        Pixels16 stored(depth.metres.width, depth.metres.height);
-        for (size_t p = 0; p < stored.data.size(); ++p) stored.data[p] = uint16_t(std::lround(depth.metres.data[p] * 1000));
-        check(writePng(folder / frameFileName("depth", record.frame_index, "png"), stored));
+        check(writePng(folder / frameFileName("depth", record.frame_index, "png"), capture::convertDepthTo16(depth.metres)));
         check(writePng(folder / frameFileName("conf", record.frame_index, "png"), depth.confidence));
         views[i] = {pose.inverse(), std::move(depth.metres)};
         if (i % size_t(photographEvery) == 0) {

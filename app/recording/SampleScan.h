@@ -2,7 +2,7 @@
 
 #include "app/storage/Scan.h"
 #include "core/base/Job.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/Frame.h"
 
 /// The folder that a `LowRes` capture of a simulated scene leaves, written directly: a record, depth and
 /// confidence for every frame, a photograph for every third, and the surface that was seen as "export.obj".

@@ -1,0 +1,164 @@
+#include "app/recording/FrameSaver.h"
+
+#include "app/storage/AppSettings.h"
+#include "core/base/Log.h"
+#include "core/geometry/MatrixCoding.h"
+#include "platform/ar/OrientationDetector.h"
+#include "platform/queues/MainQueue.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+namespace capture {
+namespace {
+constexpr double originalDepthSaveIntervalMs = 200;
+
+Pixels8 turnedClockwise(const Pixels8& image) {
+    Pixels8 turned(image.height, image.width, image.channels);
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x)
+            for (int c = 0; c < image.channels; ++c) turned.at(image.height - 1 - y, x, c) = image.at(x, y, c);
+    return turned;
+}
+
+// A clock that went back belongs to another session.
+bool passed(double intervalMs, double since, double now) { return now < since || (now - since) * 1000 > intervalMs; }
+}
+
+Pixels16 convertDepthTo16(const PixelsF& metres) {
+    Pixels16 stored(metres.width, metres.height);
+    for (size_t i = 0; i < stored.data.size(); ++i) {
+        float millimetres = metres.data[i] * 1000;
+        stored.data[i] = millimetres >= 0 ? uint16_t(std::min(std::floor(double(millimetres) + 0.5), 65535.0)) : 0;   // 0 for what is no number, too
+    }
+    return stored;
+}
+
+FrameSaver::FrameSaver() { updateFrameIntervals(AppSettings::imageCaptureIntervalMs.get()); }
+
+void FrameSaver::updateFrameIntervals(double imageIntervalMs) {
+    frameSaveIntervalMs_ = imageIntervalMs;
+    depthSaveIntervalMs_ = std::min(imageIntervalMs, originalDepthSaveIntervalMs);
+    logFormat(" Set frame interval: %.2f   depth: %.2f", frameSaveIntervalMs_, depthSaveIntervalMs_);
+}
+
+void FrameSaver::configure(ScanMode mode) {
+    savingDepthEnabled = savingConfidenceEnabled = mode == ScanMode::LowRes || mode == ScanMode::PointCloud;
+    told_ = std::make_shared<std::atomic<bool>>(false);
+}
+
+void FrameSaver::startLocationUpdates() {
+    locating_ = AppSettings::tagGpsDuringScan.get();
+    lastLocationResult_.reset();
+}
+
+void FrameSaver::handleLocationUpdate(const ar::Location& location) {
+    if (!locating_) return;
+    logFormat("got location... accuracy: %.2f   age: %.2f s", location.horizontalAccuracy, location.age);
+    if (location.age < 2) lastLocationResult_ = location;
+}
+
+void FrameSaver::addVelocityPose(const ar::Frame& frame) {
+    velocityPoses.push_front({frame.worldFromCamera, frame.time});
+    if (velocityPoses.size() > 5) velocityPoses.pop_back();
+}
+
+template <class Value>
+float FrameSaver::weightedMean(Value value) const {
+    float sum = 0, weights = 0, weight = 1;
+    for (size_t k = 0; k + 1 < velocityPoses.size(); ++k, weight *= 0.75f) {
+        const float seconds = float(std::abs(velocityPoses[k].time - velocityPoses[k + 1].time));
+        if (!(seconds > 0)) continue;   // no time, no speed
+        sum += weight * value(velocityPoses[k].worldFromCamera, velocityPoses[k + 1].worldFromCamera) / seconds, weights += weight;
+    }
+    return weights > 0 ? sum / weights : 0;
+}
+
+float FrameSaver::averageVelocity() const {
+    return weightedMean([](const Eigen::Matrix4f& a, const Eigen::Matrix4f& b) { return (a - b).block<3, 1>(0, 3).norm(); });
+}
+
+float FrameSaver::averageAngularVelocity() const {
+    return weightedMean([](const Eigen::Matrix4f& a, const Eigen::Matrix4f& b) {
+        return angleBetweenVectors(a.block<3, 1>(0, 2), b.block<3, 1>(0, 2));
+    });
+}
+
+bool FrameSaver::imageDue(const ar::Frame& frame) const {
+    return savingImagesEnabled && frame.hasColour() && passed(frameSaveIntervalMs_, lastImageCapture_, frame.time);
+}
+bool FrameSaver::depthDue(const ar::Frame& frame) const {
+    return savingDepthEnabled && passed(depthSaveIntervalMs_, lastDepthCapture_, frame.time);
+}
+
+bool FrameSaver::shouldSaveFrame(const ar::Frame& frame) const {
+    if (!imageDue(frame) && !depthDue(frame)) return false;
+    return !savingDepthEnabled || frame.content->hasDepth();
+}
+
+void FrameSaver::saveFrame(const ar::FramePtr& frame, int64_t index, double time) {
+    CameraFrame record;
+    record.frame_index = index;
+    record.time = time;
+    record.cameraPoseARFrame = frame->worldFromCamera;
+    record.intrinsics = frame->intrinsics;
+    record.projectionMatrix = frame->projection;
+    record.averageVelocity = averageVelocity();
+    record.averageAngularVelocity = averageAngularVelocity();
+    record.motionQuality = 1 - std::min(1.f, std::max(record.averageVelocity / 3.5f, record.averageAngularVelocity / 3.5f));
+    record.cameraGrain = frame->cameraGrain;
+    record.exposureDuration = frame->exposureDuration;
+    if (lastLocationResult_) {
+        const ar::Location& fix = *lastLocationResult_;
+        record.hasGPS = true;
+        record.latitude = fix.latitude, record.longitude = fix.longitude, record.altitude = fix.altitude;
+        record.horizontalAccuracy = fix.horizontalAccuracy, record.verticalAccuracy = fix.verticalAccuracy;
+        record.gpsTime = fix.time;
+        lastLocationResult_.reset();   // one fix, one record
+    }
+    capturedFrames.push_back(record);
+
+    const bool image = imageDue(*frame);
+    const bool depth = savingDepthEnabled && (image || depthDue(*frame)) && frame->content->hasDepth();
+    if (image) lastImageCapture_ = frame->time;
+    if (depth) lastDepthCapture_ = frame->time;
+    if (!currentScan || (!image && !depth)) return;
+    const DeviceOrientation held = OrientationDetector::shared().deviceOrientation();
+    const bool upright = held == DeviceOrientation::Portrait || held == DeviceOrientation::PortraitUpsideDown;
+    imageQueue.async([this, folder = currentScan->url, index, frame, image, depth, upright] {
+        writeFrameImages(folder, index, *frame, image, depth, upright);
+    });
+}
+
+void FrameSaver::writeFrameImages(const std::filesystem::path& folder, int64_t index, const ar::Frame& frame, bool image, bool depth, bool upright) {
+    auto check = [&](const Result<void>& written) {
+        if (written) return;
+        logLine("[capture] " + written.reason());
+        if (told_ && !told_->exchange(true))
+            MainQueue::shared().post([this, reason = written.reason()] { if (writeFailed) writeFailed(reason); });
+    };
+    if (auto colour = image ? frame.colour() : nullptr) {
+        check(writeJpeg(folder / frameFileName("frame", index, "jpg"), *colour, 80));
+        if (index == 0) {
+            Pixels8 thumbnail = resized(*colour, colour->width / 4, colour->height / 4);
+            check(writeJpeg(folder / frameFileName("thumb", index, "jpg"), upright ? turnedClockwise(thumbnail) : thumbnail, 90));
+        }
+    } else if (image) {
+        check(Failure{"The camera gave no picture for frame " + std::to_string(index)});
+    }
+    if (!depth) return;
+    const ar::FrameContent::Depth* measured = frame.depth();
+    if (!measured) return check(Failure{"The sensor gave no depth for frame " + std::to_string(index)});
+    check(writePng(folder / frameFileName("depth", index, "png"), convertDepthTo16(measured->metres)));
+    if (savingConfidenceEnabled && !measured->confidence.empty()) check(writePng(folder / frameFileName("conf", index, "png"), measured->confidence));
+}
+
+Result<void> FrameSaver::saveAllFramesToJsonFiles(const Eigen::Vector3f& offset) const {
+    if (!currentScan) return {};
+    std::vector<CameraFrame> moved = capturedFrames;
+    for (CameraFrame& frame : moved) frame.cameraPoseARFrame.block<3, 1>(0, 3) += offset;
+    return saveCameraFrames(currentScan->url, moved);
+}
+
+}

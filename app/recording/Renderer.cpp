@@ -1,0 +1,326 @@
+#include "app/recording/Renderer.h"
+
+#include "app/storage/AppSettings.h"
+#include "core/Fusion/Fusion.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/PoseFiles.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <cmath>
+
+namespace capture {
+namespace {
+constexpr double ovIntervalMs = 66.6;
+constexpr int numGridPoints = 900;
+
+// Where the depth image lies under a pixel of the colour image.
+struct DepthPixels {
+    const ar::FrameContent::Depth& depth;
+    float sx, sy, shift;
+    DepthPixels(const ar::Frame& frame, const ar::FrameContent::Depth& depth)
+        : depth(depth), sx(float(depth.metres.width) / float(frame.imageWidth)), sy(float(depth.metres.height) / float(frame.imageHeight)),
+          shift(frame.depthReading.throughCentres ? 0.5f : 0) {}
+    /// False outside the image.
+    bool find(float u, float v, int& x, int& y) const {
+        x = int(std::floor((u + shift) * sx - shift + 0.5f)), y = int(std::floor((v + shift) * sy - shift + 0.5f));
+        return x >= 0 && y >= 0 && x < depth.metres.width && y < depth.metres.height;
+    }
+};
+
+Eigen::Vector3f toWorld(const ar::Frame& frame, float u, float v, float depth) {
+    const Eigen::Matrix3f& k = frame.intrinsics;
+    const Eigen::Vector3f point((u - k(0, 2)) / k(0, 0) * depth, -(v - k(1, 2)) / k(1, 1) * depth, -depth);
+    return frame.worldFromCamera.topLeftCorner<3, 3>() * point + frame.worldFromCamera.block<3, 1>(0, 3);
+}
+}
+
+Renderer::Renderer() = default;
+Renderer::~Renderer() { finish(); }
+
+void Renderer::setConfidenceThreshold(int confidence) {
+    confidenceThreshold_ = confidence;
+    if (auto engine = ovFusion()) engine->setConfidenceThreshold(confidence);
+}
+void Renderer::setMaxDepth(float metres) {
+    maxDepth_ = metres;
+    if (auto engine = ovFusion()) engine->setMaxDepth(metres);
+}
+void Renderer::setDepthMaskMode(DepthMaskMode mode) {
+    depthMaskMode_ = mode;
+    if (auto engine = ovFusion()) engine->setDepthMaskMode(mode);
+}
+
+std::shared_ptr<IFusion> Renderer::fusion() const { return get(fusion_); }
+std::shared_ptr<OVFusion> Renderer::ovFusion() const { return std::dynamic_pointer_cast<OVFusion>(fusion()); }
+void Renderer::releaseFusion() { set(fusion_, std::shared_ptr<IFusion>()); }
+
+void Renderer::allocateParticlesBuffer() {
+    shouldReset = true;
+    rgbLightness = 0;
+    if (vizMode == MeshVizMode::pointCloud && particles_.empty()) particles_.resize(maxPoints);
+    recordingState = RecordingState::recording;
+}
+
+void Renderer::update(const ar::FramePtr& frame) {
+    if (!frame || isRendering_.exchange(true)) return;
+    drawingQueue_.async([this, frame] {
+        draw(frame);
+        isRendering_ = false;
+    });
+}
+
+void Renderer::finish() {
+    drawingQueue_.wait();
+    saliencyQueue_.wait();
+    if (auto engine = fusion()) engine->finish();
+}
+
+void Renderer::draw(const ar::FramePtr& frame) {
+    const auto viewer = get(viewer_);
+    std::unique_ptr<Canvas> canvas;
+    const MeshVizMode mode = vizMode;
+    const bool points = mode == MeshVizMode::pointCloud && !particles_.empty();
+    if (mode != MeshVizMode::voxels && !points) tweenedRgbLightness = tweenedRgbLightness + (rgbLightness - tweenedRgbLightness) * 0.015f;
+    if (viewer && viewer->wants(*frame)) {
+        Eigen::Matrix3f k = frame->intrinsics;
+        const float sx = float(viewportWidth) / float(frame->imageWidth), sy = float(viewportHeight) / float(frame->imageHeight);
+        k(0, 0) *= sx, k(1, 1) *= sy;
+        k(0, 2) = (k(0, 2) + 0.5f) * sx - 0.5f, k(1, 2) = (k(1, 2) + 0.5f) * sy - 0.5f;
+        canvas = std::make_unique<Canvas>(viewportWidth, viewportHeight, k, frame->worldFromCamera);
+        if (!points)
+            if (auto colour = frame->colour(viewportWidth)) canvas->setCamera(*colour, tweenedRgbLightness);
+    }
+    if (mode == MeshVizMode::voxels) drawVoxels(canvas.get(), frame);
+    else if (points) drawPointCloud(canvas.get(), *frame);
+    else drawWorldMeshes(canvas.get(), *frame);
+    ++frameIndex_;
+    if (canvas) viewer->shows(canvas->image, *frame);
+}
+
+void Renderer::drawReferences(Canvas& canvas) const {
+    if (auto cloud = mergeCloud(); cloud && !cloud->isHidden)
+        canvas.drawPoints(cloud->mesh.numVertices(), [&](size_t i, Canvas::Point& point) {
+            const Eigen::Vector3f p(&cloud->mesh.positions[i * 3]);
+            point = {cloud->transform.topLeftCorner<3, 3>() * p + cloud->transform.block<3, 1>(0, 3), cloud->color};
+            return true;
+        }, 6);
+    if (auto mesh = mergeMesh(); mesh && !mesh->isHidden)
+        canvas.drawMesh(mesh->mesh.positions, mesh->mesh.indices, mesh->transform, {.tint = 0.45f, .shaded = true, .lines = 0.5f, .lineColour = mesh->color});
+}
+
+void Renderer::drawWorldMeshes(Canvas* canvas, const ar::Frame& frame) {
+    if (shouldReset.exchange(false)) currentPointIndex_ = 0, currentPointCount_ = 0;
+    if (recordingState == RecordingState::waitingToRecord && frameIndex_ % 10 == 0) currentPointIndex_ = 0, currentPointCount_ = 0;
+    if (!canvas) return;
+    drawReferences(*canvas);
+    if (recordingState != RecordingState::recording) return;
+    const auto mesh = mergeMesh();
+    const bool shaded = vizMode == MeshVizMode::phong && !(mesh && !mesh->isHidden);
+    const Canvas::Look look = shaded ? Canvas::Look{.colour = {0.62f, 0.36f, 0.94f}, .tint = 0.62f, .shaded = true}
+                                     : Canvas::Look{.lines = 0.55f};
+    for (const auto& anchor : frame.meshAnchors) canvas->drawMesh(anchor->vertices, anchor->faces, anchor->transform, look);
+}
+
+// ---- points
+
+std::vector<Eigen::Vector2f> Renderer::makeGridPoints(float width, float height) {
+    const float step = std::sqrt(width * height / numGridPoints);
+    const int columns = int(std::round(width / step)), rows = int(std::round(height / step));
+    std::vector<Eigen::Vector2f> points;
+    for (int i = 0; i < rows; ++i)
+        for (int j = 0; j < columns; ++j) points.push_back({step * (float(j) + 0.5f) + (i % 2 ? step / 2 : 0), step * (float(i) + 0.5f)});
+    return points;
+}
+
+bool Renderer::shouldAccumulate(const ar::Frame& frame) const {
+    if (currentPointCount_ == 0) return true;
+    const Eigen::Matrix4f &now = frame.worldFromCamera, &last = lastCameraTransform_;
+    return now.col(2).dot(last.col(2)) <= cameraRotationThreshold || (now - last).col(3).squaredNorm() >= cameraTranslationThreshold;
+}
+
+void Renderer::accumulatePoints(const ar::Frame& frame) {
+    const ar::FrameContent::Depth* measured = frame.depth();
+    const auto colour = frame.colour(frame.imageWidth / 4);   // a sample needs no more
+    if (!measured || !colour) return;
+    if (gridPoints_.empty()) gridPoints_ = makeGridPoints(float(frame.imageWidth), float(frame.imageHeight));
+    const PixelsF metres = AppSettings::useWeirdDepthOffset.get() ? ar::withoutOffset(measured->metres, frame.depthReading.offset) : measured->metres;
+    const DepthPixels pixels(frame, *measured);
+    const int first = currentPointIndex_;
+    for (size_t i = 0; i < gridPoints_.size(); ++i) {
+        const Eigen::Vector2f& place = gridPoints_[i];
+        ParticleUniforms particle{};   // outside the image or without depth: confidence 0
+        int x, y;
+        if (pixels.find(place.x(), place.y(), x, y) && metres.at(x, y) > 0) {
+            const float d = metres.at(x, y);
+            auto neighbour = [&](int nx, int ny) {
+                nx = std::clamp(nx, 0, metres.width - 1), ny = std::clamp(ny, 0, metres.height - 1);
+                const float u = (float(nx) + pixels.shift) / pixels.sx - pixels.shift, v = (float(ny) + pixels.shift) / pixels.sy - pixels.shift;
+                return toWorld(frame, u, v, metres.at(nx, ny));
+            };
+            const Eigen::Vector3f position = toWorld(frame, place.x(), place.y(), d);
+            Eigen::Vector3f normal = (neighbour(x + 1, y) - neighbour(x - 1, y)).cross(neighbour(x, y - 1) - neighbour(x, y + 1)).normalized();
+            if (normal.dot(frame.worldFromCamera.block<3, 1>(0, 3) - position) < 0) normal = -normal;
+            const int cx = std::clamp(int(place.x()) * colour->width / frame.imageWidth, 0, colour->width - 1);
+            const int cy = std::clamp(int(place.y()) * colour->height / frame.imageHeight, 0, colour->height - 1);
+            for (int k = 0; k < 3; ++k) {
+                particle.position[k] = position[k], particle.normal[k] = normal.allFinite() ? normal[k] : 0;
+                particle.color[k] = float(colour->at(cx, cy, k)) / 255;
+            }
+            particle.confidence = float(measured->confidence.at(x, y)), particle.depth = measured->metres.at(x, y);
+        }
+        particles_[(size_t(first) + i) % maxPoints] = particle;
+    }
+    const int added = int(gridPoints_.size());
+    currentPointIndex_ = (first + added) % maxPoints;
+    currentPointCount_ = std::min(currentPointCount_ + added, maxPoints);
+    lastCameraTransform_ = frame.worldFromCamera;
+    ++integrated_;
+}
+
+void Renderer::drawPointCloud(Canvas* canvas, const ar::Frame& frame) {
+    if (shouldReset.exchange(false)) currentPointIndex_ = 0, currentPointCount_ = 0;
+    if (recordingState == RecordingState::recording && shouldAccumulate(frame)) accumulatePoints(frame);
+    if (!canvas) return;
+    canvas->drawPoints(size_t(currentPointCount_), [&](size_t i, Canvas::Point& point) {
+        const ParticleUniforms& particle = particles_[i];
+        if (particle.confidence < 1 || particle.depth > 10) return false;
+        point = {Eigen::Vector3f(particle.position), Eigen::Vector3f(particle.color)};
+        return true;
+    }, 0.012f * frame.intrinsics(0, 0) * float(viewportWidth) / float(frame.imageWidth));
+}
+
+// ---- fusion
+
+void Renderer::setupFusion(const ar::Frame& frame) {
+    const ar::FrameContent::Depth* depth = frame.depth();
+    if (!depth) return logLine(" >> NO Depth cannot setup fusion ");
+    const bool dense = fusionMode == FusionMode::KinectFusion;
+    FusionSetupArgs args = fusionSetup({depth->metres, {}, frame.intrinsics, frame.worldFromCamera}, {frame.imageWidth, frame.imageHeight}, voxel_size, dense);
+    args.volume_size = volume_size;
+    args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
+    integrationIntervalMs_ = dense ? (AppUI::isPhone() ? 250 : 125) : ovIntervalMs;
+
+    std::shared_ptr<IFusion> engine;
+    if (dense) {
+        engine = std::make_shared<Fusion>();
+        engine->setup(args);
+    } else {
+        auto hashed = std::make_shared<OVFusion>();
+        hashed->setup(args);
+        hashed->setMaxDepth(maxDepth_);
+        hashed->setConfidenceThreshold(confidenceThreshold_);
+        hashed->setDepthMaskMode(depthMaskMode());
+        engine = hashed;
+    }
+    logFormat("%s  |  volume:      (%3i, %3i, %3i) ", dense ? " Setup Fusion with: " : " Setup OV Fusion with: ", args.volume_size.x(), args.volume_size.y(), args.volume_size.z());
+    logFormat("  |  image size:   %4i  %4i ", args.image_width, args.image_height);
+    logFormat("  |  depth size:   %4i  %4i ", args.depth_width, args.depth_height);
+    logFormat("  |  render size:  %4i  %4i ", args.render_width, args.render_height);
+    set(fusion_, std::move(engine));
+}
+
+bool Renderer::feed(IFusion& engine, const ar::Frame& frame) {
+    const ar::FrameContent::Depth* depth = frame.depth();
+    if (!depth) return false;
+    const bool taken = dynamic_cast<OVFusion*>(&engine)
+        ? engine.processARFrame({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera})
+        : engine.processFrame(depth->metres, frame.worldFromCamera);
+    integrated_ += taken;
+    return taken;
+}
+
+void Renderer::integrateFrame(const ar::FramePtr& frame) {
+    auto engine = fusion();
+    if (!engine) return setupFusion(*frame);   // costs nothing until it is filled, so it needn't wait elsewhere
+    auto hashed = std::dynamic_pointer_cast<OVFusion>(engine);
+    if (!hashed) {
+        feed(*engine, *frame);
+    } else if (depthMaskMode() == DepthMaskModeSegmentation) {
+        hashed->nullSaliencyBuffer();
+        const ar::FrameContent::Depth* depth = frame->depth();
+        if (!depth || depth->people.empty()) return;
+        hashed->setSegmentationBuffer(depth->people);
+        feed(*hashed, *frame);
+    } else if (depthMaskMode() == DepthMaskModeSaliency && saliency_) {
+        if (!isRunningSaliency_.exchange(true)) runSaliency(frame);
+    } else {
+        hashed->nullSaliencyBuffer();
+        feed(*hashed, *frame);
+    }
+}
+
+void Renderer::runSaliency(const ar::FramePtr& frame) {
+    saliencyQueue_.async([this, frame] {
+        std::optional<PixelsF> map;
+        if (auto colour = frame->colour(640)) map = saliency_(resized(*colour, 320, 320));
+        if (auto engine = ovFusion()) {   // none any more when the scan was saved meanwhile
+            if (map) engine->setSaliencyBuffer(std::move(*map));   // else the last one counts
+            feed(*engine, *frame);
+        }
+        isRunningSaliency_ = false;
+    });
+}
+
+void Renderer::drawLimits(Canvas& canvas, const ar::Frame& frame) const {
+    // Before there is a surface: what lies too far away, or beside the disc or the box, is shown pale.
+    const ar::FrameContent::Depth* measured = frame.depth();
+    if (!measured) return;
+    const DepthPixels pixels(frame, *measured);
+    const bool dense = fusionMode == FusionMode::KinectFusion;
+    const float disc = depthMaskMode() == DepthMaskModeCenter ? 0.2f : -1;
+    const Eigen::Vector3f half = volume_size.cast<float>() * voxel_size / 2;
+    Pixels8& image = canvas.image;
+    parallelFor(size_t(image.height), [&](size_t row) {
+        for (int x = 0; x < image.width; ++x) {
+            const float u = (float(x) + 0.5f) / float(image.width), v = (float(row) + 0.5f) / float(image.height);
+            int dx, dy;
+            bool inside = pixels.find(u * float(frame.imageWidth), v * float(frame.imageHeight), dx, dy);
+            const float d = inside ? measured->metres.at(dx, dy) : 0;
+            if (dense) {
+                // The volume begins half its depth in front of the camera.
+                const Eigen::Vector3f place = toWorld(frame, u * float(frame.imageWidth), v * float(frame.imageHeight), d) - frame.worldFromCamera.block<3, 1>(0, 3);
+                const Eigen::Vector3f local = frame.worldFromCamera.topLeftCorner<3, 3>().transpose() * place + Eigen::Vector3f(0, 0, half.z());
+                inside = (local.cwiseAbs().array() <= half.array()).all();
+            } else {
+                inside = d > 0 && d <= maxDepth_ && (disc < 0 || std::hypot(u - 0.5f, v - 0.5f) <= disc);
+            }
+            if (inside) continue;
+            uint8_t* pixel = &image.at(x, int(row));
+            const int grey = (pixel[0] + pixel[1] + pixel[2]) / 3;
+            for (int k = 0; k < 3; ++k) pixel[k] = uint8_t((grey + 2 * 170) / 3);
+        }
+    }, 16);
+}
+
+void Renderer::drawVoxels(Canvas* canvas, const ar::FramePtr& frame) {
+    if (recordingState == RecordingState::recording && frame->content->hasDepth()) {
+        const double elapsed = (frame->time - lastIntegrationTime_) * 1000;
+        if (elapsed >= integrationIntervalMs_ || elapsed < 0) {
+            lastIntegrationTime_ = frame->time;
+            integrateFrame(frame);
+        }
+    }
+    if (!canvas) return;
+    if (auto engine = fusion()) {
+        engine->surfacePrediction(frame->worldFromCamera);
+        engine->finish();   // the picture must fit this frame
+        const Pixels8 seen = predictedPicture(*engine);
+        if (!seen.empty()) {
+            const Pixels8 over = resized(seen, canvas->image.width, canvas->image.height);
+            for (size_t i = 0; i < over.data.size() / 4; ++i) {
+                const int alpha = over.data[i * 4 + 3];
+                for (size_t k = 0; k < 3; ++k) {
+                    uint8_t& pixel = canvas->image.data[i * 3 + k];
+                    pixel = uint8_t((pixel * (255 - alpha) + over.data[i * 4 + k] * alpha) / 255);
+                }
+            }
+        }
+    } else {
+        drawLimits(*canvas, *frame);
+    }
+    if (fusionMode == FusionMode::Kovrin) drawReferences(*canvas);
+}
+
+}

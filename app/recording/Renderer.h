@@ -1,0 +1,130 @@
+#pragma once
+
+#include "app/recording/Canvas.h"
+#include "core/Fusion/OVFusion.h"
+#include "core/geometry/SimpleMesh.h"
+#include "core/meshing/ParticleFile.h"
+#include "platform/ar/Frame.h"
+#include "platform/queues/BackgroundQueue.h"
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+namespace capture {
+
+/// An earlier scan's mesh or cloud shown in place during a capture.
+struct Reference {
+    SimpleObjMesh mesh;   ///< without faces: a cloud
+    Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();   ///< session from mesh
+    Eigen::Vector3f color{1, 1, 1};
+    std::atomic<bool> isHidden = false;
+};
+
+/// The live view of a capture, and the engines that grow with it: every refresh it feeds the current frame to
+/// the fusion or the point cloud of a running recording, and draws what was captured over the camera image.
+/// Members are set on the main thread; drawing runs on a queue of its own.
+class Renderer {
+public:
+    enum class RecordingState { waitingToRecord, recording, recordingComplete };
+    enum class MeshVizMode { normalsAndWireframe, phong, pointCloud, voxels };
+    enum class FusionMode { Kovrin, KinectFusion };   ///< OVFusion, Fusion
+
+    static constexpr int maxPoints = 1'500'000;
+    static constexpr float cameraRotationThreshold = 0.99939084f;   ///< cosine of 2 degrees
+    static constexpr float cameraTranslationThreshold = 0.0004f;    ///< square metres: 2 cm
+
+    Renderer();
+    ~Renderer();
+
+    std::atomic<FusionMode> fusionMode = FusionMode::Kovrin;
+    std::atomic<MeshVizMode> vizMode = MeshVizMode::normalsAndWireframe;
+    std::atomic<RecordingState> recordingState = RecordingState::waitingToRecord;
+    std::atomic<float> voxel_size = 0.009f;   ///< metres, of the next engine
+    Eigen::Vector3i volume_size{512, 400, 512};
+    std::atomic<float> rgbLightness = 1, tweenedRgbLightness = 1;
+    std::atomic<bool> shouldReset = false;
+    int viewportWidth = 960, viewportHeight = 720;   ///< pixels of the picture; set before drawing starts
+
+    int confidenceThreshold() const { return confidenceThreshold_; }
+    void setConfidenceThreshold(int confidence);
+    float maxDepth() const { return maxDepth_; }
+    void setMaxDepth(float metres);
+    DepthMaskMode depthMaskMode() const { return DepthMaskMode(depthMaskMode_.load()); }
+    void setDepthMaskMode(DepthMaskMode mode);
+
+    std::shared_ptr<IFusion> fusion() const;
+    std::shared_ptr<OVFusion> ovFusion() const;   ///< null for the other engine
+    void releaseFusion();
+
+    std::shared_ptr<Reference> mergeMesh() const { return get(mergeMesh_); }
+    std::shared_ptr<Reference> mergeCloud() const { return get(mergeCloud_); }
+    void setMergeMesh(std::shared_ptr<Reference> mesh) { set(mergeMesh_, std::move(mesh)); }
+    void setMergeCloud(std::shared_ptr<Reference> cloud) { set(mergeCloud_, std::move(cloud)); }
+
+    /// Finds the most prominent thing in a picture of 320 × 320: 1 for it, 0 for the rest.
+    /// Without it, or while it has no answer, the object mask keeps everything.
+    using Saliency = std::function<std::optional<PixelsF>(const Pixels8& rgb)>;
+    void setSaliency(Saliency saliency) { saliency_ = std::move(saliency); }
+
+    /// Marks the start of a recording: empties the points and fades the camera image.
+    void allocateParticlesBuffer();
+    std::span<const ParticleUniforms> particles() const { return {particles_.data(), size_t(currentPointCount_)}; }
+
+    /// Who looks at the view. Both are called on the drawing queue.
+    struct Viewer {
+        std::function<bool(const ar::Frame& frame)> wants;   ///< pictures of other frames aren't drawn
+        std::function<void(const Pixels8& rgb, const ar::Frame& frame)> shows;
+    };
+    void setViewer(Viewer viewer) { set(viewer_, std::make_shared<Viewer>(std::move(viewer))); }
+
+    /// One refresh of the view. Does nothing while the last one is still being drawn.
+    void update(const ar::FramePtr& frame);
+    /// Returns when nothing is being drawn or fused.
+    void finish();
+    size_t picturesDrawn() const { return frameIndex_; }
+    size_t framesIntegrated() const { return integrated_; }
+
+    /// The places on the camera image where points are taken, in pixels.
+    static std::vector<Eigen::Vector2f> makeGridPoints(float width, float height);
+
+private:
+    template <class T> std::shared_ptr<T> get(const std::shared_ptr<T>& member) const { std::lock_guard lock(mutex_); return member; }
+    template <class T> void set(std::shared_ptr<T>& member, std::shared_ptr<T> value) { std::lock_guard lock(mutex_); member.swap(value); }
+
+    void draw(const ar::FramePtr& frame);
+    void drawWorldMeshes(Canvas* canvas, const ar::Frame& frame);
+    void drawPointCloud(Canvas* canvas, const ar::Frame& frame);
+    void drawVoxels(Canvas* canvas, const ar::FramePtr& frame);
+    void drawReferences(Canvas& canvas) const;
+    void drawLimits(Canvas& canvas, const ar::Frame& frame) const;
+
+    void setupFusion(const ar::Frame& frame);
+    void integrateFrame(const ar::FramePtr& frame);
+    bool feed(IFusion& engine, const ar::Frame& frame);
+    void runSaliency(const ar::FramePtr& frame);
+    bool shouldAccumulate(const ar::Frame& frame) const;
+    void accumulatePoints(const ar::Frame& frame);
+
+    mutable std::mutex mutex_;
+    std::shared_ptr<IFusion> fusion_;
+    std::shared_ptr<Reference> mergeMesh_, mergeCloud_;
+    std::shared_ptr<Viewer> viewer_;
+    Saliency saliency_;
+    std::atomic<int> confidenceThreshold_ = 2, depthMaskMode_ = 0;
+    std::atomic<float> maxDepth_ = 2;
+    std::atomic<bool> isRendering_ = false, isRunningSaliency_ = false;
+    std::atomic<size_t> frameIndex_ = 0, integrated_ = 0;
+    double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
+
+    std::vector<ParticleUniforms> particles_;      ///< a ring
+    std::vector<Eigen::Vector2f> gridPoints_;
+    int currentPointIndex_ = 0;
+    std::atomic<int> currentPointCount_ = 0;
+    Eigen::Matrix4f lastCameraTransform_ = Eigen::Matrix4f::Identity();
+
+    SerialQueue saliencyQueue_, drawingQueue_;     ///< end first
+};
+
+}

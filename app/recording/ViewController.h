@@ -1,0 +1,142 @@
+#pragma once
+
+#include "app/recording/FrameSaver.h"
+#include "app/recording/Renderer.h"
+#include "core/geometry/SaveAnchorReturnInfo.h"
+#include "platform/ar/Session.h"
+#include "platform/queues/MainQueue.h"
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace capture {
+
+struct AlertAction {
+    std::string title;
+    std::function<void()> chosen = {};
+    bool destructive = false;
+};
+
+/// What the capture shows to people: a window draws it, a command prints it. All calls come on the main thread.
+class CaptureView {
+public:
+    virtual ~CaptureView() = default;
+    virtual void showAlert(const std::string& title, const std::string& message, const std::vector<AlertAction>& actions) = 0;
+    virtual void showProgress(const std::string& /*title*/) {}
+    virtual void hideProgress() {}
+    virtual void showToast(const std::string& /*text*/, double /*seconds*/) {}
+    virtual void showBanner(const std::string& /*title*/, const std::string& /*text*/, double /*seconds*/) {}
+    /// Something that the properties of the controller tell has changed: its buttons, status or fill.
+    virtual void controlsChanged() {}
+    /// A finished scan, to be opened in the viewer or handed to the project that it was made for.
+    virtual void scanSaved(const std::shared_ptr<Scan>& scan) = 0;
+};
+
+/// The capture: an AR session becomes a saved scan. Runs without a window; whoever owns the main thread
+/// hands it frames by `processFrame` and refreshes by `drawInMTKView`, and keeps the main queue going.
+class ViewController {
+public:
+    /// What a recording is for, and with that where it is stored.
+    enum class AppCaptureMode { normal, initialAlignmentToReference, augmentReferenceScan, captureNewProjectScan };
+    enum class LowResVizMode { transparentWireframe, gridMeshPurple };
+
+    ViewController(std::unique_ptr<ar::Session> session, CaptureView& view);
+    ~ViewController();
+
+    Renderer renderer;
+    FrameSaver frameSaver;
+    std::unique_ptr<ar::Session> session;
+
+    // What the screen shows.
+    bool recordButtonEnabled = true, recordButtonBusy = false;
+    bool pauseButtonHidden = true, cancelExtendButtonHidden = true, toggleReferenceCloudButtonHidden = true;
+    bool controlsEnabled = true;                ///< mode and voxel size may be chosen
+    std::string status, defaultStatus;
+    float scanFullProgress = 0;                 ///< of the fusion volume
+    bool scanFullProgressHidden = true;
+    std::string referenceButtonTitle = "Hide Reference";
+
+    std::shared_ptr<Scan> currentScan;
+    std::filesystem::path currentProject;       ///< its folder; empty without one
+    AppCaptureMode appCaptureMode = AppCaptureMode::normal;
+
+    ScanMode mode() const { return mode_; }
+    /// Applies a mode to engine and view; `BasicFusion` only shows, it doesn't record.
+    void scanModeSelected(ScanMode mode);
+    void setMaxDepth(float metres);
+    void setVoxelSize(float metres);
+    void setConfidenceThreshold(int confidence);
+    void setDepthMaskMode(DepthMaskMode mode);
+    void toggleLowResVizMode();
+
+    /// Comes on screen: runs the session, with the world map of the scan that is to be extended.
+    void viewWillAppear();
+
+    /// The earlier scan that the next recording extends, or null.
+    void setMergeWithScan(std::shared_ptr<Scan> scan);
+    const std::shared_ptr<Scan>& mergeWithScan() const { return mergeWithScan_; }
+    void cancelExtendScan();
+    void toggleReferenceCloud();
+    /// Shows a cloud in the live view, placed by the first transform, then the second.
+    void loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix4f& first, const Eigen::Matrix4f& second);
+    void showReturnToOriginalLocationMessage();
+
+    bool isRecording() const { return renderer.recordingState == Renderer::RecordingState::recording; }
+    bool isSaving() const { return saving_; }
+    void recordTapped() { if (recordButtonEnabled && !recordButtonBusy) toggleRecording(true); }
+    void pauseTapped();
+    bool isPaused() const;
+    void resetTapped();
+    /// Starts a recording, or stops the running one and saves it.
+    void toggleRecording(bool checkDisk);
+
+    void processFrame(const ar::FramePtr& frame);
+    void drawInMTKView();
+
+private:
+    struct Save;   ///< what a save works on, away from the main thread
+
+    bool startRecording();
+    void stopRecording();
+    void finishRecording();
+    void startSave();
+    void finishSave(const std::shared_ptr<Save>& save);
+    std::string saveFusionScan(Save& save);
+    std::string saveMeshAnchorScan(Save& save);
+    std::string savePointCloudScan(Save& save);
+    std::string mergeWithPreviousScan(Save& save);
+    void orientScan(Save& save, float tolerance, float voxelSize);
+    void textureScan(Save& save);
+    void captureWorldMap(const Save& save);
+    void deleteEmptyScan();
+    std::string takeAlignmentPlace(std::shared_ptr<Scan>& scan);
+
+    void loadMergeScan();
+    void updateScanFullProgress();
+    void updateTrackingStatus(const ar::Frame& frame);
+    void showCoverDotsMessage();
+    ar::Session::Configuration sessionConfiguration(bool recording) const;
+    /// Runs `work` on the main thread, unless the controller is gone by then.
+    void later(double seconds, std::function<void()> work);
+
+    CaptureView& view_;
+    ScanMode mode_ = ScanMode::LowRes;
+    LowResVizMode lowResVizMode_ = LowResVizMode::transparentWireframe;
+    std::shared_ptr<Scan> mergeWithScan_;
+    std::optional<ar::WorldMap> initialWorldMap_;
+    std::chrono::steady_clock::time_point recordStartDate_;
+    uint64_t sessionFrameIndex_ = 0, renderFrameIndex_ = 0;
+    ar::Tracking tracking_ = ar::Tracking::NotAvailable;
+    bool saving_ = false;
+    std::shared_ptr<Save> unfinished_;   ///< its mesh and frames are written, the end failed
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    SerialQueue saveQueue_;   ///< ends first
+};
+
+/// Means of about 15 of the frames' positions on earth, for the scan's record.
+void fillScanInfoFromFrames(ScanInfo& info, const std::vector<CameraFrame>& frames);
+
+}

@@ -1,0 +1,113 @@
+#pragma once
+
+#include "core/base/Pixels.h"
+#include "core/geometry/MeshAnchors.h"
+#include "platform/ar/SimulatedSensor.h"
+
+#include <Eigen/Core>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+namespace ar {
+
+enum class Tracking { NotAvailable, Limited, Relocalizing, Normal };
+
+/// A position on earth, as a satellite receiver reports it.
+struct Location {
+    double latitude = 0, longitude = 0;                     ///< degrees
+    double altitude = 0;                                    ///< metres
+    double horizontalAccuracy = 0, verticalAccuracy = 0;    ///< metres
+    double time = 0;                                        ///< seconds since 1970
+    double age = 0;                                         ///< seconds, when it was reported
+};
+
+/// How the depth sensor is read. Engines differ in what they correct.
+struct DepthReading {
+    SimulatedSensor::Offset offset = SimulatedSensor::Offset::Fading;
+    bool throughCentres = false;   ///< see SimulatedSensor::Options::depthThroughCentres
+};
+
+/// The depth without the sensor's offset.
+PixelsF withoutOffset(PixelsF metres, SimulatedSensor::Offset offset);
+
+/// What the sensors of one frame saw. Costly parts are made when first asked for.
+class FrameContent {
+public:
+    using Depth = SimulatedSensor::Depth;
+
+    virtual ~FrameContent() = default;
+    virtual bool hasColour() const = 0;
+    virtual bool hasDepth() const { return true; }
+    virtual Pixels8 colour(int width) const = 0;   ///< RGB of about that width; empty when it can't be had
+    virtual std::optional<Depth> depth(const DepthReading& reading) const = 0;
+};
+
+/// One frame of a session. It never changes and may be read on any thread.
+class Frame {
+public:
+    double time = 0;                                        ///< seconds on the session's clock
+    Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();   ///< AR camera axes
+    Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();        ///< in pixels of the colour image
+    Eigen::Matrix4f projection = Eigen::Matrix4f::Identity();
+    int imageWidth = 0, imageHeight = 0;
+    float exposureDuration = 0;                             ///< seconds
+    float cameraGrain = 0;                                  ///< 0 to 1
+    Tracking tracking = Tracking::Limited;
+    bool mapped = false;                                    ///< the surroundings are known well enough for a world map
+    std::optional<Location> location;                       ///< a fix that arrived with this frame
+    std::vector<std::shared_ptr<const MeshAnchor>> meshAnchors;
+    DepthReading depthReading;
+    std::shared_ptr<const FrameContent> content;
+
+    bool hasColour() const { return content->hasColour(); }
+    /// The colour image, or a smaller one of about `width`. Null when the frame has none.
+    std::shared_ptr<const Pixels8> colour(int width = 0) const;
+    /// Null when the frame has no depth.
+    const FrameContent::Depth* depth() const;
+
+private:
+    mutable std::mutex mutex_;
+    mutable std::map<int, std::shared_ptr<const Pixels8>> colours_;
+    mutable std::once_flag depthMade_;
+    mutable std::optional<FrameContent::Depth> depth_;
+};
+using FramePtr = std::shared_ptr<const Frame>;
+
+/// Where frames come from: a sensor that moves through a place. Poses are in the place's own coordinates.
+class FrameSource {
+public:
+    struct Moment {
+        double time = 0;   ///< seconds since the source began
+        Eigen::Matrix4f placeFromCamera = Eigen::Matrix4f::Identity();
+        Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();
+        Eigen::Matrix4f projection = Eigen::Matrix4f::Identity();
+        int imageWidth = 0, imageHeight = 0;
+        float exposureDuration = 0, cameraGrain = 0;
+        std::optional<Location> location;
+        std::shared_ptr<const FrameContent> content;
+    };
+    virtual ~FrameSource() = default;
+    virtual std::string place() const = 0;   ///< a world map counts only where it was made
+    virtual std::optional<Moment> next() = 0;
+};
+
+/// The fix that a receiver in a simulated scene reports.
+Location simulatedLocation(const Eigen::Vector3f& position, double seconds);
+
+/// A hand-held walk through a simulated scene, 30 frames a second.
+struct SimulatedWalk {
+    std::shared_ptr<const SimulatedScene> scene;
+    int path = 0;                        ///< of SimulatedScene::handheldPose
+    double seconds = 0;                  ///< 0: the whole path
+    bool still = false;                  ///< stays at the beginning: for tests
+    SimulatedSensor::Options sensor{.depthNoise = 1, .imageNoise = 1};
+};
+std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
+
+/// A saved scan with depth, at its recorded times. Each frame comes twice.
+Result<std::unique_ptr<FrameSource>> replayedSource(const std::filesystem::path& scan);
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <functional>
+#include <set>
+
+/// How the device is held. The numbers are the platform's.
+enum class DeviceOrientation { Unknown, Portrait, PortraitUpsideDown, LandscapeLeft, LandscapeRight, FaceUp, FaceDown };
+
+/// Tells how the device is held, by the direction of gravity. Used on the main thread.
+class OrientationDetector {
+public:
+    /// Its notice; the payload is the new DeviceOrientation.
+    static constexpr const char* changed = "orientationDetector.changed";
+
+    std::set<DeviceOrientation> supportedOrientations{DeviceOrientation::Portrait, DeviceOrientation::LandscapeLeft};
+    std::function<void(DeviceOrientation)> orientationChanged;
+
+    static OrientationDetector& shared();
+    DeviceOrientation deviceOrientation() const { return orientation_; }
+
+    /// A new direction of gravity in the device's axes: x right and y up when held upright, z towards the person.
+    void handleDeviceMotion(const Eigen::Vector3f& gravity);
+    /// The same from the pose of its camera, whose x axis runs down along the device.
+    void handleCameraPose(const Eigen::Matrix4f& worldFromCamera);
+
+private:
+    DeviceOrientation orientation_ = DeviceOrientation::Unknown;
+};

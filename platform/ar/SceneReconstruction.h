@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/Fusion/HashedVolume.h"
+#include "platform/ar/Frame.h"
+#include "platform/queues/BackgroundQueue.h"
+
+namespace ar {
+
+/// The surface of the surroundings in pieces of about a metre, from a coarse volume of 5 cm voxels.
+/// Neighbouring pieces have the vertices of their common border at exactly the same coordinates.
+class SceneReconstruction {
+public:
+    using Anchors = std::vector<std::shared_ptr<const MeshAnchor>>;
+
+    SceneReconstruction();
+
+    /// Takes a frame in on a thread of its own; drops it while that is busy, unless `wait` is set.
+    void add(const FramePtr& frame, bool wait);
+    /// The latest pieces.
+    Anchors anchors() const;
+
+private:
+    void integrate(const Frame& frame);
+    void extract();
+
+    hashedfusion::HashedVolume volume_;
+    int frames_ = 0;
+    mutable std::mutex mutex_;
+    Anchors anchors_;
+    SerialQueue queue_;   ///< ends first
+};
+
+}

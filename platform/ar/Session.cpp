@@ -1,0 +1,98 @@
+#include "platform/ar/Session.h"
+
+#include "core/base/Log.h"
+#include "core/geometry/PoseFiles.h"
+#include "platform/ar/SceneReconstruction.h"
+
+#include <Eigen/Geometry>
+#include <Eigen/LU>
+#include <random>
+
+namespace ar {
+namespace {
+constexpr uint64_t settling = 8;         // frames until tracking is good
+constexpr uint64_t recognising = 24;     // frames until a known place is recognised
+constexpr uint64_t mapping = 60;         // frames of good tracking until the place is mapped
+constexpr uint64_t reconstructEvery = 4; // frames
+
+// Gravity fixes which way is up; heading and position are the session's own.
+Eigen::Matrix4f drawOrigin(uint32_t seed) {
+    std::mt19937 random(seed ? seed : std::random_device{}());
+    std::uniform_real_distribution<float> range(-1, 1);
+    Eigen::Affine3f origin = Eigen::Translation3f(range(random), 1.3f + 0.1f * range(random), range(random)) *
+                             Eigen::AngleAxisf(float(M_PI) * range(random), Eigen::Vector3f::UnitY());
+    return origin.matrix();
+}
+}
+
+PixelsF withoutOffset(PixelsF metres, SimulatedSensor::Offset offset) {
+    for (float& depth : metres.data) {
+        if (!(depth > 0)) continue;
+        if (offset == SimulatedSensor::Offset::Constant) depth -= 0.035f;
+        if (offset == SimulatedSensor::Offset::Fading) depth += DepthOffsetCorrection(depth, -0.035f);
+    }
+    return metres;
+}
+
+std::shared_ptr<const Pixels8> Frame::colour(int width) const {
+    if (!content->hasColour()) return nullptr;
+    if (width <= 0 || width > imageWidth) width = imageWidth;
+    std::lock_guard lock(mutex_);
+    auto& made = colours_[width];
+    if (!made) made = std::make_shared<const Pixels8>(content->colour(width));
+    return made->empty() ? nullptr : made;
+}
+
+const FrameContent::Depth* Frame::depth() const {
+    std::call_once(depthMade_, [this] { depth_ = content->depth(depthReading); });
+    return depth_ ? &*depth_ : nullptr;
+}
+
+Session::Session(std::unique_ptr<FrameSource> source, uint32_t origin) : source_(std::move(source)), placeFromWorld_(drawOrigin(origin)) {}
+Session::~Session() = default;
+
+void Session::run(const Configuration& configuration, const Options& options) {
+    const bool sameMap = configuration.initialWorldMap && configuration_.initialWorldMap &&
+                         configuration.initialWorldMap->placeFromWorld == configuration_.initialWorldMap->placeFromWorld;
+    if (options.resetTracking) frames_ = normalFrames_ = 0;
+    if (configuration.initialWorldMap && (!sameMap || options.resetTracking)) relocalizing_ = true, frames_ = normalFrames_ = 0;
+    if (!configuration.initialWorldMap) relocalizing_ = false;
+    if (!configuration.sceneReconstruction) reconstruction_.reset();
+    else if (!reconstruction_ || options.resetSceneReconstruction) reconstruction_ = std::make_unique<SceneReconstruction>();
+    configuration_ = configuration;
+}
+
+FramePtr Session::next() {
+    std::optional<FrameSource::Moment> moment = source_->next();
+    if (!moment) return nullptr;
+    ++frames_;
+    if (relocalizing_ && frames_ >= recognising && configuration_.initialWorldMap->place == source_->place()) {
+        placeFromWorld_ = configuration_.initialWorldMap->placeFromWorld;
+        relocalizing_ = false;
+        if (reconstruction_) reconstruction_ = std::make_unique<SceneReconstruction>();   // the old one lies elsewhere
+    }
+    auto frame = std::make_shared<Frame>();
+    frame->time = moment->time;
+    frame->worldFromCamera = placeFromWorld_.inverse() * moment->placeFromCamera;
+    frame->intrinsics = moment->intrinsics, frame->projection = moment->projection;
+    frame->imageWidth = moment->imageWidth, frame->imageHeight = moment->imageHeight;
+    frame->exposureDuration = moment->exposureDuration, frame->cameraGrain = moment->cameraGrain;
+    frame->tracking = relocalizing_ ? Tracking::Relocalizing : frames_ < settling ? Tracking::Limited : Tracking::Normal;
+    normalFrames_ = frame->tracking == Tracking::Normal ? normalFrames_ + 1 : 0;
+    frame->mapped = normalFrames_ >= mapping;
+    frame->location = moment->location;
+    frame->depthReading = configuration_.depth;
+    frame->content = moment->content;
+    if (reconstruction_) {
+        if (frame->tracking == Tracking::Normal && frames_ % reconstructEvery == 0) reconstruction_->add(frame, !keepsPace_);
+        frame->meshAnchors = reconstruction_->anchors();
+    }
+    return current_ = frame;
+}
+
+std::optional<WorldMap> Session::currentWorldMap() const {
+    if (!current_ || !current_->mapped) return {};
+    return WorldMap{source_->place(), placeFromWorld_};
+}
+
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "platform/ar/Frame.h"
+#include "platform/ar/WorldMap.h"
+
+#include <memory>
+
+namespace ar {
+
+class SceneReconstruction;
+
+/// World tracking: frames with their poses in coordinates of the session's own, and what it learns of the room.
+///     ar::Session session(ar::simulatedSource({.scene = ar::SimulatedScene::named("room")}));
+///     session.run({.sceneReconstruction = true}, {});
+///     while (ar::FramePtr frame = session.next()) …
+/// Used by one thread; the frames may go anywhere.
+class Session {
+public:
+    struct Configuration {
+        bool sceneReconstruction = false;                ///< makes mesh anchors
+        bool personSegmentation = false;
+        DepthReading depth = {};
+        std::optional<WorldMap> initialWorldMap = {};        ///< takes up the coordinates of an earlier session
+    };
+    struct Options {
+        bool resetTracking = false, resetSceneReconstruction = false;
+    };
+
+    /// `origin` chooses where the session's coordinates begin; 0 draws a new place each time.
+    explicit Session(std::unique_ptr<FrameSource> source, uint32_t origin = 0);
+    ~Session();
+
+    void run(const Configuration& configuration, const Options& options);
+    const Configuration& configuration() const { return configuration_; }
+
+    /// The next frame; null when the source has ended.
+    FramePtr next();
+    const FramePtr& currentFrame() const { return current_; }
+
+    /// At the sensor's pace, the mesh anchors follow as fast as they can. Otherwise every frame waits for them.
+    void setKeepsPace(bool keepsPace) { keepsPace_ = keepsPace; }
+
+    /// Nothing until the surroundings are mapped.
+    std::optional<WorldMap> currentWorldMap() const;
+
+private:
+    std::unique_ptr<FrameSource> source_;
+    Configuration configuration_;
+    Eigen::Matrix4f placeFromWorld_;
+    FramePtr current_;
+    std::unique_ptr<SceneReconstruction> reconstruction_;
+    uint64_t frames_ = 0;        ///< since tracking began
+    uint64_t normalFrames_ = 0;  ///< with good tracking
+    bool relocalizing_ = false, keepsPace_ = false;
+};
+
+}

@@ -1,0 +1,286 @@
+#include "app/recording/ViewController.h"
+
+#include "app/storage/AppSettings.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+#include "platform/preferences/Folders.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <gtest/gtest.h>
+
+using namespace capture;
+using Eigen::Vector3f;
+namespace fs = std::filesystem;
+
+namespace {
+struct Screen final : CaptureView {
+    std::shared_ptr<Scan> saved;
+    std::vector<std::string> said;
+    std::vector<AlertAction> actions;
+    void showAlert(const std::string&, const std::string& message, const std::vector<AlertAction>& offered) override { said.push_back(message), actions = offered; }
+    void showToast(const std::string& text, double) override { said.push_back(text); }
+    void showBanner(const std::string&, const std::string& text, double) override { said.push_back(text); }
+    void scanSaved(const std::shared_ptr<Scan>& scan) override { saved = scan; }
+    bool heard(const std::string& text) const {
+        return std::any_of(said.begin(), said.end(), [&](const std::string& one) { return one.find(text) != std::string::npos; });
+    }
+};
+
+/// A wall `distance` metres in front of a camera that sways: as flat as a thing can be.
+struct Wall final : ar::FrameSource {
+    struct Content final : ar::FrameContent {
+        bool hasColour() const override { return true; }
+        Pixels8 colour(int width) const override { return Pixels8(width, width * 3 / 4, 3, 120); }
+        std::optional<Depth> depth(const ar::DepthReading& reading) const override {
+            const float offset = reading.offset == ar::SimulatedSensor::Offset::None ? 0 : 0.035f;
+            return Depth{PixelsF(256, 192, 1, 0.5f + offset), Pixels8(256, 192, 1, 2), Pixels8(256, 192)};
+        }
+    };
+    int frames = 0;
+    std::string place() const override { return "wall"; }
+    std::optional<Moment> next() override {
+        Moment moment;
+        moment.time = frames++ / 30.0;
+        if (moment.time > 3) return {};
+        moment.placeFromCamera(0, 3) = 0.05f * float(std::sin(moment.time));
+        moment.intrinsics << 361.5f, 0, 239.5f, 0, 361.5f, 179.5f, 0, 0, 1;
+        moment.imageWidth = 480, moment.imageHeight = 360;
+        moment.content = std::make_shared<Content>();
+        return moment;
+    }
+};
+
+class Capture : public testing::Test {
+protected:
+    TemporaryFolder documents;
+    Screen screen;
+    std::unique_ptr<ViewController> controller;
+
+    void SetUp() override {
+        setDocumentsFolder(documents.path());
+        AppSettings::autoFastTextureModels.set(false);
+    }
+    void TearDown() override {
+        controller.reset();
+        setDocumentsFolder({});
+    }
+
+    static ar::SimulatedWalk walk(const std::string& scene, double seconds, int path = 0) {
+        return {.scene = ar::SimulatedScene::named(scene, ar::SimulatedScene::Light::Plain), .path = path, .seconds = seconds,
+                .sensor = {.width = 480, .height = 360}};
+    }
+    void open(std::unique_ptr<ar::FrameSource> source, ScanMode mode, std::shared_ptr<Scan> extended = nullptr) {
+        controller.reset();
+        screen.saved = nullptr;
+        controller = std::make_unique<ViewController>(std::make_unique<ar::Session>(std::move(source), 5 + uint32_t(bool(extended))), screen);
+        controller->scanModeSelected(mode);
+        if (extended) controller->setMergeWithScan(extended);
+        controller->viewWillAppear();
+    }
+    void settle() { MainQueue::shared().runUntil([&] { return !controller->isSaving(); }); }
+    /// Records until the source ends, and saves.
+    void record() {
+        while (ar::FramePtr frame = controller->session->next()) {
+            controller->processFrame(frame);
+            for (int refresh = 0; refresh < 2; ++refresh) controller->drawInMTKView();
+            controller->renderer.finish();
+            if (!controller->isRecording() && frame->tracking == ar::Tracking::Normal) controller->toggleRecording(false);
+            MainQueue::shared().runDue();
+            while (controller->frameSaver.isFull()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        if (controller->isRecording()) controller->toggleRecording(false);
+        settle();
+    }
+    /// Median distance of the scan's mesh, or cameras' depth, to the true surface, metres.
+    static float error(const Scan& scan) {
+        auto map = ar::readWorldMap(scan.url / "world_map.arkit");
+        if (!map) return INFINITY;
+        auto scene = ar::SimulatedScene::named(map->place.substr(6), ar::SimulatedScene::Light::Plain);
+        const Eigen::Matrix4f placeFromMesh = map->placeFromWorld * scan.scanInfo->transformToWorldMap.inverse();
+        SimpleObjMesh mesh;
+        if (!simple_obj_load((scan.url / "export.obj").c_str(), mesh) || !mesh.numFaces()) return INFINITY;
+        std::vector<float> distances;
+        for (size_t i = 0; i < mesh.positions.size(); i += 3)
+            distances.push_back(std::abs(scene->distance((placeFromMesh * Vector3f(&mesh.positions[i]).homogeneous()).head<3>())));
+        for (const CameraFrame& frame : scan.loadCameraFrames())   // the cameras moved with the mesh: they stand in free air
+            if (scene->distance((placeFromMesh * frame.cameraPoseARFrame).block<3, 1>(0, 3)) < 0.1f) return INFINITY;
+        std::nth_element(distances.begin(), distances.begin() + long(distances.size() / 2), distances.end());
+        return distances[distances.size() / 2];
+    }
+};
+}
+
+TEST_F(Capture, LowResScanIsTrueAndCanBeExtended) {
+    open(ar::simulatedSource(walk("room", 6)), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    const auto first = screen.saved;
+    EXPECT_LT(error(*first), 0.005f);
+    EXPECT_TRUE(first->scanInfo->userOBB);   // oriented
+    EXPECT_TRUE(first->hasDepthForAllFrames());
+    EXPECT_TRUE(first->thumbnailURL());
+    EXPECT_EQ(first->scanInfo->captureMode, ScanMode::LowRes);
+
+    open(ar::simulatedSource(walk("room", 6, 1)), ScanMode::LowRes, first);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_TRUE(screen.heard("Scan Synced"));
+    EXPECT_LT(error(*screen.saved), 0.005f);
+    EXPECT_GT(screen.saved->scanInfo->numFaces, first->scanInfo->numFaces);
+    EXPECT_GT(screen.saved->loadCameraFrames().size(), first->loadCameraFrames().size());
+    EXPECT_FALSE(controller->mergeWithScan());
+
+    // Another place isn't mistaken for the known one.
+    open(ar::simulatedSource(walk("foot", 2)), ScanMode::LowRes, first);
+    while (ar::FramePtr frame = controller->session->next()) EXPECT_NE(frame->tracking, ar::Tracking::Normal);
+}
+
+TEST_F(Capture, HighResScanIsTrueWithinHalfAVoxel) {
+    AppSettings::maxDepthRange.set(0.9f);
+    open(ar::simulatedSource(walk("table", 4)), ScanMode::HighRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_LT(error(*screen.saved), 0.0045f);
+    EXPECT_FLOAT_EQ(screen.saved->scanInfo->captureResolution, 0.009f);
+    EXPECT_EQ(screen.saved->numDepthImages(), 0u);
+    EXPECT_FALSE(controller->renderer.fusion());
+}
+
+TEST_F(Capture, FlatThingSurvives) {
+    for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes}) {
+        open(std::make_unique<Wall>(), mode);
+        record();
+        ASSERT_TRUE(screen.saved);
+        SimpleObjMesh mesh;
+        ASSERT_TRUE(simple_obj_load((screen.saved->url / "export.obj").c_str(), mesh));
+        EXPECT_GT(mesh.numFaces(), 50u);
+        for (float value : mesh.positions) ASSERT_TRUE(std::isfinite(value));
+        EXPECT_TRUE(screen.saved->scanInfo->transformToWorldMap.allFinite());
+    }
+}
+
+TEST_F(Capture, PointCloudIsSavedAndReplaysAsAnything) {
+    open(ar::simulatedSource(walk("table", 5)), ScanMode::PointCloud);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_GT(fs::file_size(screen.saved->url / "points.ply"), 100'000u);
+    auto replay = ar::replayedSource(screen.saved->url);
+    ASSERT_TRUE(replay);
+    const size_t frames = screen.saved->numDepthImages();
+    open(std::move(*replay), ScanMode::HighRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_GT(screen.saved->scanInfo->numFaces, 1000);
+    EXPECT_GT(frames, 10u);
+}
+
+TEST_F(Capture, UnwritableMeshCostsNothingAndCanBeSavedLater) {
+    for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes}) {
+        open(std::make_unique<Wall>(), mode);
+        while (ar::FramePtr frame = controller->session->next()) {
+            controller->processFrame(frame);
+            for (int refresh = 0; refresh < 2; ++refresh) controller->drawInMTKView();
+            controller->renderer.finish();
+            if (!controller->isRecording() && frame->tracking == ar::Tracking::Normal) controller->toggleRecording(false);
+        }
+        const fs::path mesh = controller->currentScan->url / "export.obj";
+        fs::create_directories(mesh / "in the way");
+        controller->toggleRecording(false);
+        settle();
+        EXPECT_FALSE(screen.saved);
+        ASSERT_EQ(screen.actions.size(), 2u);
+        EXPECT_TRUE(screen.heard("The scan isn't saved"));
+        fs::remove_all(mesh);
+        screen.actions[0].chosen();   // "Try Again"
+        settle();
+        ASSERT_TRUE(screen.saved);
+        EXPECT_GT(screen.saved->scanInfo->numFaces, 50);
+    }
+}
+
+TEST_F(Capture, EmptyRecordingLeavesNoFolder) {
+    open(std::make_unique<Wall>(), ScanMode::LowRes);
+    controller->toggleRecording(false);
+    ASSERT_TRUE(controller->isRecording());
+    controller->toggleRecording(false);
+    settle();
+    EXPECT_TRUE(screen.heard("Empty scan; no data saved."));
+    EXPECT_TRUE(fs::is_empty(documents.path()));
+}
+
+TEST_F(Capture, WithoutAFolderNothingIsRecorded) {
+    OutputFile blocker(documents.path() / "file");
+    ASSERT_TRUE(blocker.commit());
+    setDocumentsFolder(documents.path() / "file");
+    open(std::make_unique<Wall>(), ScanMode::LowRes);
+    controller->toggleRecording(false);
+    EXPECT_FALSE(controller->isRecording());
+    EXPECT_TRUE(screen.heard("Can't make a folder"));
+}
+
+TEST_F(Capture, NewAlignmentReplacesTheOldOneOnlyWhenSaved) {
+    const fs::path project = documents.path() / "project", place = project / "initial_align";
+    fs::create_directories(place);
+    ASSERT_TRUE(writeFile(place / "old", "old"));
+    auto start = [&] {
+        open(std::make_unique<Wall>(), ScanMode::LowRes);
+        controller->currentProject = project, controller->appCaptureMode = ViewController::AppCaptureMode::initialAlignmentToReference;
+    };
+    start();
+    controller->toggleRecording(false);
+    controller->toggleRecording(false);   // nothing recorded
+    settle();
+    EXPECT_TRUE(fs::exists(place / "old"));
+    start();
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_EQ(screen.saved->url, place);
+    EXPECT_FALSE(fs::exists(place / "old"));
+}
+
+TEST(FrameSaver, KeepsFramesByTheSessionsClock) {
+    struct Case {
+        ScanMode mode;
+        double imageInterval;
+        int kept;
+    };
+    // 3 seconds, every second frame handled
+    for (const Case& c : {Case{ScanMode::LowRes, 190, 16}, {ScanMode::HighRes, 500, 6}, {ScanMode::LowRes, 100, 23}}) {
+        ar::Session session(std::make_unique<Wall>(), 1);
+        session.run({}, {});
+        FrameSaver saver;
+        saver.updateFrameIntervals(c.imageInterval);
+        saver.configure(c.mode);
+        int kept = 0, number = 0;
+        while (ar::FramePtr frame = session.next())
+            if (number++ % 2 == 0) {
+                saver.addVelocityPose(*frame);
+                if (saver.shouldSaveFrame(*frame)) saver.saveFrame(frame, kept++, frame->time);
+            }
+        EXPECT_EQ(kept, c.kept) << int(c.mode) << " " << c.imageInterval;
+        EXPECT_EQ(saver.capturedFrames[0].motionQuality, 1);
+        EXPECT_NEAR(saver.capturedFrames[1].averageVelocity, 0.05, 0.01);
+    }
+}
+
+TEST(FrameSaver, EqualTimesGiveNoSpeed) {
+    FrameSaver saver;
+    ar::Frame frame;
+    saver.addVelocityPose(frame);
+    frame.worldFromCamera(0, 3) = 1;
+    saver.addVelocityPose(frame);
+    EXPECT_EQ(saver.averageVelocity(), 0);
+}
+
+TEST(FrameSaver, DepthInMillimetres) {
+    PixelsF metres(7, 1);
+    metres.data = {0.0625f, 0.03125f, 1.5f, 0, -1, NAN, 70};
+    EXPECT_EQ(convertDepthTo16(metres).data, (std::vector<uint16_t>{63, 31, 1500, 0, 0, 0, 65535}));
+}
+
+TEST(LiveRenderer, PointsOfTheGrid) {
+    const auto grid = Renderer::makeGridPoints(1920, 1440);
+    ASSERT_EQ(grid.size(), 35u * 26);
+    EXPECT_NEAR(grid[34 + 35].x(), 1939.9f, 0.1f);
+}
