@@ -9,9 +9,15 @@
 extern const Benchmark meshFiles;
 extern const Benchmark sceneDrawing;
 extern const Benchmark viewSelection;
+extern const Benchmark texturing;
 
 const std::vector<Benchmark>& benchmarks() {
-    static const std::vector<Benchmark> all{meshFiles, sceneDrawing, viewSelection};
+    static const std::vector<Benchmark> all{
+        meshFiles,
+        sceneDrawing,
+        viewSelection,
+        texturing,
+    };
     return all;
 }
 

@@ -1,0 +1,42 @@
+#include "app/recording/SampleScan.h"
+#include "bench/Benchmark.h"
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+#include "core/tex/QuickTexture.h"
+#include "core/tex/texture_mesh.h"
+
+#include <cstdio>
+
+namespace {
+void run() {
+    SampleScan sample;
+    sample.light = ar::SimulatedScene::Light::Plain;
+    sample.sensor.exposureSwing = 0.3f;
+    sample.photographEvery = 1;
+    sample.meshSpacing = 0.0215f;
+    TemporaryFolder temporary;
+    const std::string folder = temporary.path(), mesh = folder + "/export.obj";
+    if (auto written = sample.write(folder); !written) {
+        std::printf("  %s\n", written.reason().c_str());
+        return;
+    }
+    std::printf("  %-28s %10s %10s %10s\n", "", "faces", "seconds", "MB");
+    auto measure = [&](const char* name, auto&& texture) {
+        peakMemory();
+        SaveAnchorReturnInfo result;
+        double time = seconds([&] { result = texture(); });
+        std::printf("  %-28s %10zu %10.2f %10zu%s\n", name, size_t(result.numFaces), time, peakMemory() >> 20, result.success ? "" : "  failed");
+    };
+    measure("preview", [&] { return quick_texture_mesh(mesh, folder, folder); });
+    measure("quick", [&] { return quick_texture_mesh_full(mesh, folder, folder); });
+    // The full run logs how long its stages took.
+    auto sink = setLogSink([](std::string_view line) {
+        if (line.find(" seconds") != line.npos) std::printf("%.*s\n", int(line.size()), line.data());
+    });
+    measure("full", [&] { return texture_mesh(mesh, folder, folder, folder, 0); });
+    measure("full, seams blended", [&] { return texture_mesh(mesh, folder, folder, folder, tex::TEXTURING_LOCAL_SEAM_LEVELING); });
+    setLogSink(std::move(sink));
+}
+}
+
+extern const Benchmark texturing{"texturing", "300 photographs of a room on 300,000 faces", run};
