@@ -171,6 +171,10 @@ public:
             context.own_argmin[parentLabel] = value < cap ? index : least.index;
         };
         if constexpr (std::is_same_v<Costs, PairwisePotts>) {
+            if (own.data() == parents.data()) {  // shared lists are common among neighbours
+                for (size_t i = 0; i < own.size(); ++i) send(i, s.own_costs[i], int32_t(i));
+                return;
+            }
             for (size_t i = 0, j = 0; i < parents.size(); ++i) {
                 while (j < own.size() && own[j] < parents[i]) ++j;
                 bool same = j < own.size() && own[j] == parents[i];

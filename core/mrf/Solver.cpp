@@ -49,7 +49,7 @@ private:
 class Run {
 public:
     Run(const Problem& problem)
-        : graph(problem.nodes()), labels(problem.nodes()), potts(1), costs(buildGraph(problem)) {
+        : graph(problem.nodes()), labels(problem.nodes(), true), potts(1), costs(buildGraph(problem)) {
         unaries.reserve(problem.nodes());
         for (Id n = 0; n < problem.nodes(); ++n) {
             uint64_t begin = problem.first[n], end = problem.first[n + 1];
@@ -70,8 +70,8 @@ private:
         return graph;
     }
 
-    double improve(const LevelSet& level, const Tree& forest, bool dependencies, std::vector<int32_t>& solution) {
-        CombinatorialDynamicProgramming optimizer;
+    static double improve(CombinatorialDynamicProgramming& optimizer, const LevelSet& level, const Tree& forest, bool dependencies,
+                          std::vector<int32_t>& solution) {
         optimizer.set_graph(level.graph);
         optimizer.set_label_set(level.label_set);
         optimizer.set_costs(level.costs);
@@ -92,11 +92,13 @@ private:
 // Lets whole patches change their label, and patches of patches.
 void Run::multilevel(Multilevel& levels, std::vector<int32_t>& solution) {
     std::vector<int32_t> coarse = solution;
+    CombinatorialDynamicProgramming optimizer;
     for (Id before = graph.node_count();;) {
         coarse = levels.coarsen(coarse);
         const LevelSet& level = levels.current_level_set();
         Id nodes = level.graph->node_count();
-        for (uint32_t forest = 0; forest < 3 && nodes > 1; ++forest) improve(level, *randomForest(*level.graph, true, true, forest), true, coarse);
+        for (uint32_t forest = 0; forest < 3 && nodes > 1; ++forest)
+            improve(optimizer, level, *randomForest(*level.graph, true, true, forest), true, coarse);
         if (nodes < 2 || nodes > before * 9 / 10) break;
         before = nodes;
     }
@@ -113,8 +115,9 @@ Labelling Run::solve(const Job& job, const SolverOptions& options) {
     std::vector<double> history;
     constexpr int free = Forests::free;
     Forests forests(graph);
+    CombinatorialDynamicProgramming optimizer;
     for (int forest = 0; forest < options.mostForests && !job.cancelled(); ++forest) {
-        double now = improve(whole, *forests.next(), forest > 0, solution);
+        double now = improve(optimizer, whole, *forests.next(), forest > 0, solution);
         if (forest < free) {
             if (forest == 0 || now < result.cost) best = solution, result.cost = now;
             if (forest == free - 1) solution = best;

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <numeric>
 #include <tbb/parallel_for_each.h>
+#include <tbb/scalable_allocator.h>
 
 namespace mrfkit {
 namespace {
@@ -39,11 +40,12 @@ double TreeOptimizer::objective(const std::vector<int32_t>& solution) const {
 }
 
 CombinatorialDynamicProgramming::~CombinatorialDynamicProgramming() {
-    for (float* table : value_tables) scalable_free(table);  // the roots', and what an exception left
+    for (float* table : value_tables) scalable_free(table);  // what an exception left
 }
 
 double CombinatorialDynamicProgramming::optimize(std::vector<int32_t>& solution) {
     if (!graph_ || !tree_ || !labels_ || !costs_) throw std::domain_error("Data for optimization problem incomplete!");
+    leaves.clear(), roots.clear();
     discover_leaves();
     allocate_memory();
     bottom_up_opt();
@@ -64,8 +66,12 @@ void CombinatorialDynamicProgramming::allocate_memory() {
     parallelFor(lengths.size(), [&](Id n) {
         if (tree_->parent(n) != none) lengths[n] = uint64_t(labels_->label_set_size(tree_->parent(n)));
     }, grain);
-    argmin_buffer.resize(PlusScan(lengths, argmin_offsets));
-    value_tables.assign(lengths.size(), nullptr);
+    if (uint64_t needed = PlusScan(lengths, argmin_offsets); needed > argmin_room) {
+        argmin_buffer.reset();
+        argmin_buffer = std::make_unique_for_overwrite<int32_t[]>(needed);
+        argmin_room = needed;
+    }
+    value_tables.resize(lengths.size(), nullptr);
 }
 
 // A node is solved by whoever solved the last of its children, so nothing waits.
@@ -82,7 +88,7 @@ void CombinatorialDynamicProgramming::bottom_up_opt() {
                 if (!value_tables[n]) throw std::bad_alloc();
                 solve_node({n, parent, *graph_, *tree_, *labels_, *costs_, value_tables.data(),
                             use_dependencies_ ? current_solution_.data() : nullptr, value_tables[n],
-                            argmin_buffer.data() + argmin_offsets[n]}, scratch);
+                            argmin_buffer.get() + argmin_offsets[n]}, scratch);
                 for (Id child : tree_->children(n)) scalable_free(std::exchange(value_tables[child], nullptr));
                 if (parent == n || unsolved[parent].fetch_sub(1) != 1) break;
                 n = parent;
@@ -92,8 +98,9 @@ void CombinatorialDynamicProgramming::bottom_up_opt() {
 
 void CombinatorialDynamicProgramming::top_down_opt(std::vector<int32_t>& solution) {
     for (Id root : roots) {
-        const float* values = value_tables[root];
+        float* values = std::exchange(value_tables[root], nullptr);
         solution[root] = int32_t(std::min_element(values, values + labels_->label_set_size(root)) - values);
+        scalable_free(values);
     }
     // A task follows its part of the tree for a while and then offers the rest to others.
     tbb::parallel_for_each(roots.begin(), roots.end(), [&](Id start, tbb::feeder<Id>& feeder) {

@@ -3,12 +3,10 @@
 #include "core/mrf/Costs.h"
 #include "core/mrf/Tree.h"
 
-#include <tbb/scalable_allocator.h>
-
 namespace mrfkit {
 
 /// Improves a labelling (each node's label index) on the nodes of one forest.
-/// The pointers must outlive the optimiser. One optimiser serves one forest.
+/// The pointers must outlive the optimiser. It keeps its memory from forest to forest.
 class TreeOptimizer {
 public:
     virtual ~TreeOptimizer() = default;
@@ -50,7 +48,8 @@ private:
     void top_down_opt(std::vector<int32_t>& solution);
 
     std::vector<Id> leaves, roots;
-    std::vector<int32_t, tbb::scalable_allocator<int32_t>> argmin_buffer;
+    std::unique_ptr<int32_t[]> argmin_buffer;
+    uint64_t argmin_room = 0;
     std::vector<uint64_t> argmin_offsets;
     std::vector<float*> value_tables;  // each lives until the parent is solved
 };
