@@ -1,7 +1,7 @@
 #include "tools/Command.h"
 
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
-extern const Command weldCommand, smoothCommand;
+extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
 extern const Command fuseCommand;
 extern const Command textureCommand;
@@ -17,6 +17,7 @@ const std::vector<Command>& commands() {
         renameCommand,
         weldCommand,
         smoothCommand,
+        simplifyCommand,
         captureCommand,
         fuseCommand,
         textureCommand,

@@ -1,0 +1,314 @@
+#include "core/meshing/FastSimplify.h"
+
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+
+#include <Eigen/Core>
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <cmath>
+
+namespace {
+constexpr int mostPasses = 15;
+constexpr int passesPerRefresh = 5;
+
+/// The sum of squared distances to planes, as the upper triangle of a symmetric 4 × 4 matrix.
+struct Quadric {
+    double m[10] = {};
+
+    void addPlane(const Eigen::Vector3d& n, double d) {
+        const double plane[4] = {n.x(), n.y(), n.z(), d};
+        for (int i = 0, k = 0; i < 4; ++i)
+            for (int j = i; j < 4; ++j) m[k++] += plane[i] * plane[j];
+    }
+    Quadric operator+(const Quadric& other) const {
+        Quadric sum;
+        for (int i = 0; i < 10; ++i) sum.m[i] = m[i] + other.m[i];
+        return sum;
+    }
+    double error(const Eigen::Vector3d& p) const {
+        return m[0] * p.x() * p.x() + 2 * m[1] * p.x() * p.y() + 2 * m[2] * p.x() * p.z() + 2 * m[3] * p.x() +
+               m[4] * p.y() * p.y() + 2 * m[5] * p.y() * p.z() + 2 * m[6] * p.y() + m[7] * p.z() * p.z() +
+               2 * m[8] * p.z() + m[9];
+    }
+    /// The point of least error; false when the planes leave it undetermined.
+    bool best(Eigen::Vector3d& p) const {
+        const double a = m[4] * m[7] - m[5] * m[5], b = m[2] * m[5] - m[1] * m[7], c = m[1] * m[5] - m[2] * m[4];
+        const double determinant = m[0] * a + m[1] * b + m[2] * c;
+        if (determinant == 0) return false;
+        const double d = m[0] * m[7] - m[2] * m[2], e = m[1] * m[2] - m[0] * m[5], f = m[0] * m[4] - m[1] * m[1];
+        p = -Eigen::Vector3d(a * m[3] + b * m[6] + c * m[8], b * m[3] + d * m[6] + e * m[8],
+                             c * m[3] + e * m[6] + f * m[8]) / determinant;
+        return p.allFinite();
+    }
+};
+
+struct Vertex {
+    Eigen::Vector3d position;
+    Quadric quadric;
+    uint32_t first = 0, count = 0;  ///< its slice of the references
+    bool border = false;
+};
+
+struct Triangle {
+    uint32_t corners[3];
+    float errors[3];  ///< of the edges that begin at each corner
+    float least = 0;
+    Eigen::Vector3f normal;  ///< as loaded; zero for a triangle without area
+    int32_t material = -1;
+    bool deleted = false, dirty = false;
+};
+
+struct Reference {
+    uint32_t triangle, corner;
+};
+
+class Simplifier {
+public:
+    Simplifier(ObjText& content, bool keepBorder) : keepBorder_(keepBorder) {
+        const SimpleObjMesh& mesh = content.mesh;
+        vertices_.resize(mesh.numVertices());
+        parallelFor(vertices_.size(), [&](size_t v) {
+            vertices_[v].position = Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * v]).cast<double>();
+        }, 1 << 14);
+        triangles_.reserve(mesh.numFaces());
+        for (size_t f = 0; f < mesh.numFaces(); ++f) {
+            const uint32_t* corner = &mesh.indices[3 * f];
+            if (corner[0] == corner[1] || corner[1] == corner[2] || corner[2] == corner[0]) continue;
+            Triangle& triangle = triangles_.emplace_back();
+            std::copy_n(corner, 3, triangle.corners);
+            if (!content.faceMaterials.empty()) triangle.material = content.faceMaterials[f];
+        }
+        // The arrays are handed back at the end; meanwhile they would only take memory.
+        content.mesh = {};
+        content.faceMaterials = {};
+    }
+
+    void run(size_t target, double aggressiveness, const Job& job) {
+        const size_t start = triangles_.size();
+        remaining_ = start;
+        for (int pass = 0; pass < mostPasses && remaining_ > target; ++pass) {
+            float done = float(start - remaining_) / float(std::max<size_t>(start - target, 1));
+            if (!job.report(done)) return;
+            if (pass % passesPerRefresh == 0) refresh(pass == 0);
+            for (Triangle& triangle : triangles_) triangle.dirty = false;
+            const double threshold = 1e-9 * std::pow(pass + 3, aggressiveness);
+            if (pass % passesPerRefresh == 0)
+                logFormat("iteration %d - triangles %zu thresholdz %g   agg: %.0f", pass, remaining_, threshold, aggressiveness);
+            for (size_t t = 0; t < triangles_.size() && remaining_ > target; ++t) {
+                const Triangle& triangle = triangles_[t];
+                if (triangle.least > threshold || triangle.deleted || triangle.dirty) continue;
+                for (int edge = 0; edge < 3; ++edge)
+                    if (triangle.errors[edge] < threshold && collapse(triangle.corners[edge], triangle.corners[(edge + 1) % 3])) break;
+            }
+        }
+    }
+
+    void store(ObjText& content) {
+        std::erase_if(triangles_, [](const Triangle& triangle) { return triangle.deleted; });
+        std::vector<uint32_t> number(vertices_.size(), 0);
+        for (const Triangle& triangle : triangles_)
+            for (uint32_t corner : triangle.corners) number[corner] = 1;
+        uint32_t count = 0;
+        for (size_t v = 0; v < vertices_.size(); ++v) {
+            if (!number[v]) continue;
+            number[v] = count++;
+            for (double value : vertices_[v].position) content.mesh.positions.push_back(float(value));
+        }
+        const bool materials = std::any_of(triangles_.begin(), triangles_.end(), [](auto& t) { return t.material >= 0; });
+        content.mesh.indices.reserve(triangles_.size() * 3);
+        for (const Triangle& triangle : triangles_) {
+            for (uint32_t corner : triangle.corners) content.mesh.indices.push_back(number[corner]);
+            if (materials) content.faceMaterials.push_back(triangle.material);
+        }
+    }
+
+private:
+    void refresh(bool first) {
+        if (!first) std::erase_if(triangles_, [](const Triangle& triangle) { return triangle.deleted; });
+        for (Vertex& vertex : vertices_) vertex.count = 0;
+        for (const Triangle& triangle : triangles_)
+            for (uint32_t corner : triangle.corners) ++vertices_[corner].count;
+        uint32_t sum = 0;
+        for (Vertex& vertex : vertices_) vertex.first = sum, sum += vertex.count, vertex.count = 0;
+        references_.resize(sum);
+        for (uint32_t t = 0; t < triangles_.size(); ++t)
+            for (uint32_t c = 0; c < 3; ++c) {
+                Vertex& vertex = vertices_[triangles_[t].corners[c]];
+                references_[vertex.first + vertex.count++] = {t, c};
+            }
+        if (!first) return;
+
+        parallelFor(triangles_.size(), [&](size_t t) {
+            Triangle& triangle = triangles_[t];
+            const Eigen::Vector3d& p = position(triangle, 0);
+            const Eigen::Vector3d normal = (position(triangle, 1) - p).cross(position(triangle, 2) - p);
+            triangle.normal = normal.normalized().cast<float>();
+            if (!triangle.normal.allFinite()) triangle.normal.setZero();
+        }, 1 << 12);
+        // Each vertex gathers its own planes, in the order of the triangles: the same sum on any number of cores.
+        parallelRanges(vertices_.size(), 1 << 12, [&](size_t begin, size_t end) {
+            std::vector<uint32_t> around;
+            for (size_t v = begin; v < end; ++v) gather(uint32_t(v), around);
+        });
+        parallelFor(triangles_.size(), [&](size_t t) { price(triangles_[t]); }, 1 << 12);
+    }
+
+    /// The quadric and the border mark of one vertex.
+    void gather(uint32_t v, std::vector<uint32_t>& around) {
+        Vertex& vertex = vertices_[v];
+        around.clear();
+        for (uint32_t r = vertex.first; r < vertex.first + vertex.count; ++r) {
+            const Triangle& triangle = triangles_[references_[r].triangle];
+            const Eigen::Vector3d& p = position(triangle, 0);
+            const Eigen::Vector3d normal = (position(triangle, 1) - p).cross(position(triangle, 2) - p);
+            if (const double length = normal.norm(); length > 0) vertex.quadric.addPlane(normal / length, -normal.dot(p) / length);
+            for (uint32_t corner : triangle.corners)
+                if (corner != v) around.push_back(corner);
+        }
+        // An open edge has one triangle, so its other end is met once only.
+        std::sort(around.begin(), around.end());
+        for (size_t i = 0; i < around.size();) {
+            size_t next = i + 1;
+            while (next < around.size() && around[next] == around[i]) ++next;
+            if (next == i + 1) vertex.border = true;
+            i = next;
+        }
+    }
+
+    const Eigen::Vector3d& position(const Triangle& triangle, int corner) const {
+        return vertices_[triangle.corners[corner]].position;
+    }
+
+    /// What the collapse of an edge costs, and where its vertex then lies.
+    double cost(const Vertex& a, const Vertex& b, Eigen::Vector3d& place) const {
+        const Quadric quadric = a.quadric + b.quadric;
+        if (!(a.border && b.border) && quadric.best(place)) return quadric.error(place);
+        double least = INFINITY;
+        for (const Eigen::Vector3d& candidate : {a.position, b.position, Eigen::Vector3d((a.position + b.position) / 2)}) {
+            const double error = quadric.error(candidate);
+            if (error <= least) least = error, place = candidate;
+        }
+        return least;
+    }
+
+    void price(Triangle& triangle) const {
+        Eigen::Vector3d place;
+        for (int i = 0; i < 3; ++i)
+            triangle.errors[i] = float(cost(vertices_[triangle.corners[i]], vertices_[triangle.corners[(i + 1) % 3]], place));
+        triangle.least = std::min({triangle.errors[0], triangle.errors[1], triangle.errors[2]});
+    }
+
+    bool collapse(uint32_t kept, uint32_t removed) {
+        Vertex& a = vertices_[kept];
+        const Vertex& b = vertices_[removed];
+        if (keepBorder_ ? a.border || b.border : a.border != b.border) return false;
+        Eigen::Vector3d place;
+        cost(a, b, place);
+        if (flips(a, removed, place, vanishingA_) || flips(b, kept, place, vanishingB_)) return false;
+        a.position = place;
+        a.quadric = a.quadric + b.quadric;
+        const uint32_t appended = uint32_t(references_.size());
+        rewire(a, kept, vanishingA_);
+        rewire(b, kept, vanishingB_);
+        const uint32_t count = uint32_t(references_.size()) - appended;
+        if (count <= a.count) {
+            std::copy_n(references_.begin() + appended, count, references_.begin() + a.first);
+            references_.resize(appended);
+        } else {
+            a.first = appended;
+        }
+        a.count = count;
+        return true;
+    }
+
+    /// Whether a triangle of `vertex` would turn over or become a sliver when the vertex moves to `place`.
+    /// Notes which of its triangles vanish, being those that `other` has too.
+    bool flips(const Vertex& vertex, uint32_t other, const Eigen::Vector3d& place, std::vector<char>& vanishing) const {
+        vanishing.assign(vertex.count, 0);
+        for (uint32_t r = 0; r < vertex.count; ++r) {
+            const Reference& reference = references_[vertex.first + r];
+            const Triangle& triangle = triangles_[reference.triangle];
+            if (triangle.deleted) continue;
+            const uint32_t second = triangle.corners[(reference.corner + 1) % 3], third = triangle.corners[(reference.corner + 2) % 3];
+            if (second == other || third == other) {
+                vanishing[r] = 1;
+                continue;
+            }
+            const Eigen::Vector3d d1 = (vertices_[second].position - place).normalized();
+            const Eigen::Vector3d d2 = (vertices_[third].position - place).normalized();
+            if (std::abs(d1.dot(d2)) > 0.999) return true;
+            if (!triangle.normal.isZero(0) && d1.cross(d2).normalized().dot(triangle.normal.cast<double>()) < 0.2) return true;
+        }
+        return false;
+    }
+
+    /// Hands the triangles of `vertex` that remain to the vertex `kept`.
+    void rewire(const Vertex& vertex, uint32_t kept, const std::vector<char>& vanishing) {
+        const uint32_t first = vertex.first, count = vertex.count;
+        for (uint32_t r = 0; r < count; ++r) {
+            const Reference reference = references_[first + r];
+            Triangle& triangle = triangles_[reference.triangle];
+            if (triangle.deleted) continue;
+            if (vanishing[r]) {
+                triangle.deleted = true;
+                --remaining_;
+                continue;
+            }
+            triangle.corners[reference.corner] = kept;
+            triangle.dirty = true;
+            price(triangle);
+            references_.push_back(reference);
+        }
+    }
+
+    std::vector<Vertex> vertices_;
+    std::vector<Triangle> triangles_;
+    std::vector<Reference> references_;
+    std::vector<char> vanishingA_, vanishingB_;
+    size_t remaining_ = 0;
+    bool keepBorder_;
+};
+}
+
+void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options, const Job& job) {
+    Simplifier simplifier(content, options.keepBorder);
+    simplifier.run(targetFaces, options.aggressiveness, job);
+    simplifier.store(content);
+}
+
+SaveAnchorReturnInfo simplify_mesh_file(const std::string& input, const std::string& output, bool keepBorder,
+                                        float fraction, const Job& job) {
+    SaveAnchorReturnInfo info;
+    auto failed = [&](const std::string& reason) {
+        logFormat(" [Simplify] %s", reason.c_str());
+        job.fail(reason);
+        return info;
+    };
+    if (!(fraction > 0 && fraction <= 1)) return failed("The share of faces to keep must lie between 0 and 1");
+    auto content = readObj(input, {.materials = true});
+    if (!content) return failed(content.reason());
+    const size_t vertices = content->mesh.numVertices(), faces = content->mesh.numFaces();
+    info.numVerts = info.inputNumVerts = vertices;
+    info.numFaces = info.inputNumFaces = faces;
+    if (vertices < 3 || faces < 3) return failed("The mesh has too few faces to simplify");
+    const size_t target = size_t(std::llround(double(fraction) * double(faces)));
+    if (target <= 3) return failed("Object will not survive such extreme decimation");
+    logFormat(" [Simplify] Input: %zu vertices, %zu triangles (target %zu factor %.2f )", vertices, faces, target, double(fraction));
+
+    simplify_mesh(*content, target, {.keepBorder = keepBorder}, job.part(0.1f, 0.9f));
+    if (job.cancelled()) return failed("Cancelled");
+    if (content->mesh.numFaces() >= faces) return failed("Unable to reduce mesh.");
+    if (auto written = writeObj(output, *content, {.numbers = ObjNumbers::SixDigits}); !written) return failed(written.reason());
+    info.numVerts = content->mesh.numVertices();
+    info.numFaces = content->mesh.numFaces();
+    info.success = 1;
+    logFormat(" [Simplify] Output: %zu vertices, %zu triangles (%f reduction)", size_t(info.numVerts), size_t(info.numFaces),
+              double(info.numFaces) / double(faces));
+    job.report(1);
+    return info;
+}
+
+SaveAnchorReturnInfo SimplifyMeshFile(const std::string& input, const std::string& output, float fraction, const Job& job) {
+    return simplify_mesh_file(input, output, false, fraction, job);
+}
