@@ -22,7 +22,8 @@ void OrientationDetector::handleDeviceMotion(const Eigen::Vector3f& gravity) {
         if ((vector.down - gravity).norm() < (nearest->down - gravity).norm()) nearest = &vector;
     if (nearest->orientation == orientation_ || !supportedOrientations.count(nearest->orientation)) return;
     orientation_ = nearest->orientation;
-    MainQueue::shared().post([this, now = orientation_] {
+    MainQueue::shared().post([this, alive = std::weak_ptr(alive_), now = orientation_] {
+        if (alive.expired()) return;
         NotificationCenter::shared().post(changed, now);
         if (orientationChanged) orientationChanged(now);
     });

@@ -2,6 +2,7 @@
 
 #include <Eigen/Core>
 #include <functional>
+#include <memory>
 #include <set>
 
 /// How the device is held. The numbers are the platform's.
@@ -26,4 +27,5 @@ public:
 
 private:
     DeviceOrientation orientation_ = DeviceOrientation::Unknown;
+    std::shared_ptr<int> alive_ = std::make_shared<int>();  ///< ends with the detector; notices may come later
 };
