@@ -1,13 +1,19 @@
 #include "app/screens.h"
 
-#include "app/shell/Form.h"
+#include "app/library/ScansViewController.h"
+#include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
+#include "app/viewer/MeshViewController.h"
+#include "app/viewer/ScanImagesViewController.h"
 
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
-        {"settings", [](const std::filesystem::path&) { Shell::get().push(new FormScreen("Settings")); }},
+        {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
+        {"viewer", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new MeshViewController(scan)); }},
+        {"images", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ScanImagesViewController(scan)); }},
+        {"settings", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SettingsViewController); }},
     };
     return all;
 }
 
-void openFirstScreen() { namedScreens()[0].open({}); }
+void openFirstScreen() { Shell::get().push(new ScansViewController); }

@@ -1,14 +1,17 @@
 #pragma once
 
-#include <filesystem>
+#include "app/storage/Scan.h"
+
+#include <memory>
 #include <string>
 #include <vector>
 
 /// A screen that `orvalis screen NAME` opens, so that its picture can be looked at.
 struct NamedScreen {
     std::string name;
-    /// Pushes or presents it on Shell. `scan` is empty when none was named. Throws a sentence for the user.
-    void (*open)(const std::filesystem::path& scan);
+    bool needsScan;
+    /// Pushes or presents it on Shell. `scan` is null for a screen that needs none.
+    void (*open)(const std::shared_ptr<Scan>& scan);
 };
 
 /// One line for each screen, in app/screens.cpp.

@@ -23,10 +23,10 @@ void inBackground(QObject* owner, Work work, Done done) {
 }
 
 /// The same behind a progress panel: `work(const Job&)` reports its fraction there, and the panel's
-/// Cancel button cancels the job. `done` runs after the panel has gone, also after a cancelled run;
+/// Cancel button, if there is one, cancels the job. `done` runs after the panel has gone, also after a cancelled run;
 /// its result says what happened.
 template <class Work, class Done>
-void runWithHud(const QString& title, Work work, Done done) {
+void runWithHud(const QString& title, Work work, Done done, bool cancellable = true) {
     auto* hud = Shell::get().showHud(title);
     QPointer<Hud> panel(hud);
     Job job([panel](float fraction) {
@@ -34,7 +34,7 @@ void runWithHud(const QString& title, Work work, Done done) {
             if (panel) panel->show(panel->detail, fraction);
         }, Qt::QueuedConnection);
     });
-    hud->onCancel = [job, panel] {
+    if (cancellable) hud->onCancel = [job, panel] {
         job.cancel();
         if (panel) panel->onCancel = nullptr, panel->show("Stopping…", -1);
     };

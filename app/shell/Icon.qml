@@ -7,7 +7,7 @@ Text {
     property bool fill: false
     property int size: 22
 
-    text: name === "x" ? "\ue4f6" : name   // one letter makes no ligature
+    text: name === "x" ? "\ue4f6" : fill ? name + "-fill" : name   // one letter makes no ligature
     textFormat: Text.PlainText
     color: Theme.text
     font { family: fill ? "Phosphor-Fill" : "Phosphor"; pixelSize: size }

@@ -170,6 +170,8 @@ Item {
 
     MenuView { dialog: overlays.menu; visible: overlays.choosing }
 
+    ConsoleView { parent: Overlay.overlay; z: 9; x: 12; y: (parent?.height ?? 0) - height - 12 }
+
     Rectangle {     // banner
         objectName: "banner"
         parent: Overlay.overlay

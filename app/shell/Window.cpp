@@ -1,5 +1,7 @@
 #include "app/shell/Window.h"
 
+#include "app/library/Thumbnails.h"
+#include "app/shell/DebugConsole.h"
 #include "app/shell/Shell.h"
 
 #include <QElapsedTimer>
@@ -79,6 +81,8 @@ Window::Window(int& count, char** arguments) : application_(prepare(count), argu
     QQuickStyle::setStyle("Basic");
     engine_.addImportPath("qrc:/qt/qml");
     engine_.addImageProvider("shadow", new ShadowImage);
+    engine_.addImageProvider("scan", new Thumbnails);
+    DebugConsole::get().listen();
 }
 
 Window::~Window() {

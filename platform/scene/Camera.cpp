@@ -74,6 +74,11 @@ Matrix4f bestCameraPose(const std::vector<Matrix4f>& poses, const Vector3f& cent
     }
     Vector3f along(mean.x(), mean.y() / 2, mean.z());
     if (along.norm() < 1e-3f) along = {0, 0, -1};   // looked all around
+    else if (std::hypot(mean.x(), mean.z()) < 0.3f) {   // nearly so: what remains would look down on the top
+        const Vector3f first = -poses[0].col(2).head<3>();
+        along = {first.x(), std::clamp(first.y() / 2, -0.35f, 0.35f), first.z()};
+        if (std::hypot(first.x(), first.z()) < 0.1f) along = {0, 0, -1};
+    }
     return lookAt(center - along.normalized() * std::max(2.4f * radius, 0.5f), center);
 }
 

@@ -343,6 +343,8 @@ void setMatrices(const Frame& frame, const DrawItem& item) {
 void Gl::drawOcclusion(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {
     if (!occlusion_) occlusion_ = makeProgram("screen.vert", "occlusion.frag"), blur_ = makeProgram("screen.vert", "blur.frag");
     glBindFramebuffer(GL_FRAMEBUFFER, t.plain);
+    glDisable(GL_BLEND);   // what the last picture left
+    glDepthFunc(GL_GEQUAL);
     glDepthMask(true);
     glEnable(GL_DEPTH_TEST);
     glClear(GL_DEPTH_BUFFER_BIT);

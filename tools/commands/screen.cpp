@@ -3,6 +3,7 @@
 #include "app/shell/Window.h"
 #include "core/base/Pixels.h"
 #include "tools/Command.h"
+#include "tools/ScanArgument.h"
 
 #include <algorithm>
 #include <sstream>
@@ -27,6 +28,8 @@ static void showScreen(const Arguments& arguments) {
         for (const NamedScreen& one : screens) names += (names.empty() ? "" : ", ") + one.name;
         throw UsageError("There is no screen \"" + arguments.words[0] + "\"; there are " + names);
     }
+    if (named->needsScan && arguments.words.size() < 2) throw UsageError("The screen \"" + named->name + "\" needs a scan");
+    std::shared_ptr<Scan> scan = named->needsScan ? openScan(arguments.words[1]) : nullptr;
     QSize size = parseSize(arguments.text("size", "1180x820"));
 
     qputenv("QT_QPA_PLATFORM", "offscreen");
@@ -36,9 +39,9 @@ static void showScreen(const Arguments& arguments) {
     Window window(count, none);
     Shell::get().setMotion(0);
     Shell::get().setDark(arguments.has("dark"));
-    named->open(arguments.words.size() > 1 ? arguments.words[1] : "");
+    named->open(scan);
     window.show(size);
-    window.settle(60000);
+    window.settle();
     std::istringstream clicks(arguments.text("click"));
     for (std::string item; std::getline(clicks, item);)
         if (!window.click(QString::fromStdString(item))) throw CommandError("The screen has no \"" + item + "\" to click");

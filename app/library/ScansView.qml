@@ -1,0 +1,156 @@
+import QtQuick
+import QtQuick.Controls
+import Orvalis
+
+Rectangle {
+    id: page
+    required property ScansViewController screen
+    readonly property int side: Math.max(Theme.margin, (width - 920) / 2)
+    color: Theme.page
+
+    function current() { return list.currentItem?.value.id ?? "" }
+    Shortcut { sequence: StandardKey.Find; onActivated: search.forceActiveFocus() }
+    Shortcut { sequence: StandardKey.SelectAll; enabled: page.screen.selecting; onActivated: page.screen.selectAll() }
+    Shortcut { sequence: StandardKey.Refresh; onActivated: page.screen.reloadScans() }
+
+    Column {
+        id: header
+        x: page.side
+        width: page.width - 2 * page.side
+        topPadding: Theme.compact ? 16 : 26
+        bottomPadding: 14
+        spacing: 16
+        Item {
+            width: parent.width
+            height: 46
+            Text {
+                id: title
+                anchors.verticalCenter: parent.verticalCenter
+                text: "Scans"
+                color: Theme.text
+                font { pixelSize: Theme.compact ? 28 : 34; weight: Font.Bold; letterSpacing: -0.6 }
+            }
+            Text {
+                objectName: "summary"
+                anchors { left: title.right; leftMargin: 12; baseline: title.baseline }
+                text: page.screen.summary
+                color: Theme.soft
+                font.pixelSize: 15
+            }
+            Row {
+                anchors { right: parent.right; verticalCenter: parent.verticalCenter }
+                spacing: 8
+                IconButton {
+                    objectName: "style"
+                    symbol: Theme.dark ? "sun" : "moon"
+                    help: "Light or dark"
+                    ground: Theme.card
+                    visible: !Theme.compact
+                    onClicked: Shell.dark = !Shell.dark
+                }
+                IconButton {
+                    objectName: "settings"
+                    symbol: "gear"
+                    help: "Settings"
+                    ground: Theme.card
+                    visible: !page.screen.selecting
+                    onClicked: page.screen.showSettings()
+                }
+                PillButton {
+                    objectName: "select"
+                    height: 44
+                    text: page.screen.selectTitle.trim()
+                    onClicked: page.screen.toggleSelectMode()
+                }
+            }
+        }
+        SearchField {
+            id: search
+            objectName: "search"
+            width: parent.width
+            placeholderText: "Search Scans"
+            onTextChanged: page.screen.search = text
+            Keys.onDownPressed: list.forceActiveFocus()
+        }
+    }
+
+    ListView {
+        id: list
+        objectName: "scans"
+        anchors { fill: parent; topMargin: header.height }
+        model: page.screen.rows
+        currentIndex: -1
+        focus: true
+        spacing: 10
+        cacheBuffer: 600
+        clip: true
+        leftMargin: page.side
+        rightMargin: page.side
+        bottomMargin: page.screen.selecting ? 110 : 24
+        highlightMoveDuration: Theme.ms(120)
+        ScrollBar.vertical: ScrollBar { policy: list.contentHeight > list.height ? ScrollBar.AlwaysOn : ScrollBar.AlwaysOff }
+
+        keyNavigationEnabled: true
+        Keys.onReturnPressed: if (currentItem) page.screen.tap(page.current())
+        Keys.onEnterPressed: if (currentItem) page.screen.tap(page.current())
+        Keys.onSpacePressed: if (currentItem && page.screen.selecting) page.screen.tap(page.current())
+        Keys.onDeletePressed: {
+            if (page.screen.selecting) page.screen.confirmDeleteSelected(Qt.point(-1, -1))
+            else if (currentItem) page.screen.showDeleteOptions(page.current())
+        }
+        Keys.onPressed: event => {
+            if (event.key !== Qt.Key_F2 || !currentItem) return
+            page.screen.rename(page.current())
+            event.accepted = true
+        }
+
+        delegate: ScanCellView {
+            required property int index
+            screen: page.screen
+            width: list.width - 2 * page.side
+            highlighted: list.currentIndex === index && list.activeFocus
+        }
+        remove: Transition { enabled: Shell.motion > 0; NumberAnimation { property: "opacity"; to: 0; duration: Theme.ms(160) } }
+        displaced: Transition { enabled: Shell.motion > 0; NumberAnimation { property: "y"; duration: Theme.ms(220); easing.type: Easing.OutCubic } }
+    }
+    Column {
+        anchors.centerIn: list
+        width: page.width - 100
+        spacing: 14
+        visible: page.screen.noDataText
+        Icon { anchors.horizontalCenter: parent.horizontalCenter; name: page.screen.search ? "magnifying-glass" : "cube-transparent"; size: 56; color: Theme.soft }
+        Text {
+            objectName: "no-data"
+            width: parent.width
+            text: page.screen.noDataText
+            horizontalAlignment: Text.AlignHCenter
+            wrapMode: Text.Wrap
+            color: Theme.soft
+            font.pixelSize: 17
+            lineHeight: 1.3
+        }
+    }
+
+    Panel {     // what can be done with the selection
+        visible: page.screen.selecting
+        anchors { bottom: parent.bottom; bottomMargin: 24; horizontalCenter: parent.horizontalCenter }
+        width: tools.width + 24
+        height: 68
+        radius: 24
+        Row {
+            id: tools
+            anchors.centerIn: parent
+            spacing: 10
+            PillButton { objectName: "select-all"; width: 130; text: "Select All"; onClicked: page.screen.selectAll() }
+            PillButton {
+                objectName: "delete-selected"
+                width: 130
+                text: "Delete"
+                symbol: "trash"
+                tint: Theme.danger
+                enabled: page.screen.selectedCount > 0
+                onClicked: page.screen.confirmDeleteSelected(mapToItem(null, width / 2 + 100, -130))
+            }
+        }
+    }
+}

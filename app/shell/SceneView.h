@@ -1,0 +1,95 @@
+#pragma once
+
+#include "app/shell/Screen.h"
+#include "platform/scene/OVSCNView.h"
+
+#include <QElapsedTimer>
+#include <QImage>
+#include <QPointF>
+#include <QQuickItem>
+#include <QTimer>
+
+/// A screen with a 3D view. It owns scene and camera and needs neither window nor graphics card.
+class SceneScreen : public Screen {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("")
+public:
+    SceneScreen();
+
+    OVSCNView sceneView;
+
+    /// What fingers and mouse do on the view. The camera controller and touchable nodes get it unless a screen takes it.
+    virtual void gesture(const view3d::Gesture& gesture) { sceneView.handle(gesture); }
+
+    /// A point of the world in the view, for 2D marks; negative infinity for one behind the camera.
+    QPointF place(const Eigen::Vector3f& world) const;
+
+Q_SIGNALS:
+    void sceneChanged();   ///< a new picture is due
+    void cameraMoved();    ///< 2D marks must move along
+
+private:
+    void applyStyle();
+    std::shared_ptr<void> observer_;
+};
+
+/// Shows a SceneScreen's newest picture and turns touches, mouse and wheel into its gestures.
+class SceneView : public QQuickItem {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(SceneScreen* screen READ screen WRITE setScreen NOTIFY screenChanged)
+    Q_PROPERTY(bool settled READ settled NOTIFY settledChanged)  ///< the newest scene shows in full quality
+public:
+    explicit SceneView(QQuickItem* parent = nullptr);
+    ~SceneView() override;
+
+    SceneScreen* screen() const { return screen_; }
+    void setScreen(SceneScreen* screen);
+    bool settled() const { return settled_; }
+    const QImage& picture() const { return image_; }
+
+Q_SIGNALS:
+    void screenChanged();
+    void settledChanged();
+    void pictureShown();
+
+protected:
+    void updatePolish() override;
+    QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData*) override;
+    void geometryChange(const QRectF& now, const QRectF& before) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override { mousePressEvent(event); }  // the second press comes only here
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseUngrabEvent() override;
+    void wheelEvent(QWheelEvent* event) override;
+    void touchEvent(QTouchEvent* event) override;
+    void touchUngrabEvent() override;
+
+private:
+    void changed();
+    void request(bool resting);
+    void show(view3d::Picture picture, bool resting, int version);
+
+    void begin(const QList<QPointF>& points, int fingers);
+    void move(const QList<QPointF>& points);
+    void end(bool cancelled);
+    void send(view3d::Gesture gesture) { if (screen_) screen_->gesture(gesture); }
+
+    QPointer<SceneScreen> screen_;
+    QMetaObject::Connection link_;
+    bool settled_ = false, dirty_ = false, fresh_ = false;
+    int version_ = 0;                 // of the scene; a picture knows which one it shows
+    QTimer rest_;
+    view3d::Picture picture_;
+    QImage image_;                    // a view of picture_'s bytes
+
+    // What the fingers did so far
+    QTimer hold_;
+    QList<QPointF> points_;
+    QPointF start_, lastTap_, velocity_;
+    int fingers_ = 0, taps_ = 0;
+    bool panning_ = false, pinching_ = false, pressing_ = false;
+    QElapsedTimer sinceTap_, sinceMove_;
+};

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "app/shell/Form.h"
+
+/// The "Settings" screen: capture, display, feedback, version, and the way to the advanced settings.
+class SettingsViewController : public FormScreen {
+    Q_OBJECT
+public:
+    SettingsViewController();
+
+private:
+    void showFeedback();
+};
+
+/// The "Advanced" screen.
+class SettingsAdvancedViewController : public FormScreen {
+    Q_OBJECT
+public:
+    SettingsAdvancedViewController();
+
+private:
+    void checkConsolePasscode(const QString& text);
+    void resetSurveysSeen();
+};

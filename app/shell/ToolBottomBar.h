@@ -1,0 +1,46 @@
+#pragma once
+
+#include <QObject>
+#include <QQmlEngine>
+#include <QVariant>
+
+#include <functional>
+
+/// One item in the bar of a modal tool.
+struct ToolbarItem {
+    enum Kind { Action, Spacer, InfoLabel };
+    enum Color { Blue, Red, Grey };
+
+    Kind kind = Action;
+    QString title = {};
+    std::function<void()> callback = {};
+    Color color = Blue;
+};
+
+/// The bar that slides up from the bottom while a modal tool runs. In a narrow window the text
+/// of the info label stands above the buttons, else between them.
+class ToolBottomBar : public QObject {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("")
+    Q_PROPERTY(QVariantList items READ items CONSTANT)
+    Q_PROPERTY(QString info READ info NOTIFY changed)
+    Q_PROPERTY(bool shown READ shown NOTIFY changed)
+public:
+    explicit ToolBottomBar(std::vector<ToolbarItem> items) : items_(std::move(items)) {}
+
+    QVariantList items() const;
+    QString info() const;
+    void setInfo(const QString& text);
+    bool shown() const { return shown_; }
+    void show() { shown_ = true; Q_EMIT changed(); }
+    void hide() { shown_ = false; Q_EMIT changed(); }
+    Q_INVOKABLE void tap(int item);
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    std::vector<ToolbarItem> items_;
+    bool shown_ = false;
+};

@@ -1,0 +1,56 @@
+#include "app/viewer/MeasureTool.h"
+
+#include "app/shell/Events.h"
+#include "app/storage/UnitsUtils.h"
+
+#include <algorithm>
+
+static const QString firstPointText = "Tap the object to add a point";
+
+MeasureTool::MeasureTool(std::vector<LineSegmentMeasurement>& measures, std::function<void()> changed)
+    : measures_(measures), changed_(std::move(changed)) {}
+
+void MeasureTool::start(OVSCNView& view) {
+    sceneView_ = &view;
+    toolbar_ = std::make_unique<ToolBottomBar>(std::vector<ToolbarItem>{
+        {.title = "Clear All", .callback = [this] { clearAll(); }, .color = ToolbarItem::Red},
+        {.kind = ToolbarItem::InfoLabel, .title = firstPointText},
+        {.title = "Done", .callback = [this] { finish(); }}});
+    QJSEngine::setObjectOwnership(toolbar_.get(), QJSEngine::CppOwnership);
+    toolbar_->show();
+}
+
+bool MeasureTool::gesture(const view3d::Gesture& gesture) {
+    if (gesture.kind != view3d::Gesture::Tap || gesture.fingers != 1) return false;
+    if (gesture.taps == 1) sceneTapped(gesture.at);
+    return true;  // the second tap of a double tap would otherwise move the camera away
+}
+
+void MeasureTool::sceneTapped(const Eigen::Vector2f& point) {
+    if (!sceneView_) return;
+    auto hits = sceneView_->hitTest(point);
+    auto hit = std::find_if(hits.begin(), hits.end(), [](const view3d::Hit& one) { return one.node->name() == "model"; });
+    if (hit == hits.end()) return;
+    if (unfinished()) {
+        measures_.back().end = hit->worldPoint;
+        toolbar_->setInfo("Length: " + QString::fromStdString(UnitsUtils::formatLength(measures_.back().length())));
+    } else {
+        logEvent("measure_mesh");
+        measures_.push_back({hit->worldPoint, {}});
+        toolbar_->setInfo("Tap again to complete");
+    }
+    changed_();
+}
+
+void MeasureTool::clearAll() {
+    measures_.clear();
+    toolbar_->setInfo(firstPointText);
+    changed_();
+}
+
+void MeasureTool::finish() {
+    if (unfinished()) measures_.pop_back();
+    toolbar_->hide();
+    changed_();
+    if (delegate) delegate->toolClosed(*this);
+}

@@ -1,0 +1,42 @@
+#include "app/viewer/MeshActions.h"
+
+#include "app/viewer/MeshViewController.h"
+
+using Viewer = MeshViewController;
+using Definition = MeshActionDefinition;
+
+const std::vector<MeshActionDefinition>& meshActions() {
+    static constexpr auto hasMesh = [](const Viewer& viewer) { return viewer.hasMesh(); };
+    static constexpr auto hasModel = [](const Viewer& viewer) { return viewer.modelNode() != nullptr; };
+    static constexpr auto hasFrames = [](const Viewer& viewer) { return viewer.hasFrames(); };
+    static const std::vector<MeshActionDefinition> all{
+        {.section = "Measure", .displayName = "Measure", .thumbName = "ruler", .toolDetail = "Distance between two points",
+         .run = [](Viewer& viewer) { viewer.startMeasuring(); }, .place = Definition::Measure, .offered = hasModel},
+        {.section = "Measure", .displayName = "Bounding Box", .thumbName = "bounding-box", .toolDetail = "Show or hide the box and its sizes",
+         .run = [](Viewer& viewer) { viewer.bboxButtonTapped(); }, .place = Definition::Measure, .offered = hasMesh},
+        {.section = "Measure", .displayName = "Recalculate Box", .thumbName = "arrows-clockwise", .toolDetail = "Fit the box again, strict or relaxed",
+         .run = [](Viewer& viewer) { viewer.chooseOBBTolerance(); }, .place = Definition::Measure, .offered = hasMesh},
+
+        {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
+         .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},
+        {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",
+         .run = [](Viewer& viewer) { viewer.toggleCamerasView(); }, .offered = hasFrames},
+
+        {.section = "Scan", .displayName = "Rename", .thumbName = "pencil-simple", .toolDetail = "Give the scan another title",
+         .run = [](Viewer& viewer) { viewer.navigationTitleTapped(); }},
+        {.section = "Scan", .displayName = "Notes", .thumbName = "note-pencil", .toolDetail = "Notes and code of this scan",
+         .run = [](Viewer& viewer) { viewer.notesButtonTapped(); }},
+        {.section = "Scan", .displayName = "Capture Thumbnail", .thumbName = "camera", .toolDetail = "Show this view in the library",
+         .run = [](Viewer& viewer) { viewer.captureThumbnail(); }, .offered = hasModel},
+        {.section = "Scan", .displayName = "Scan Info", .thumbName = "info", .toolDetail = "Folder, images and size",
+         .run = [](Viewer& viewer) { viewer.showScanInfo(); }},
+        {.section = "Scan", .displayName = "Delete", .thumbName = "trash", .toolDetail = "Remove the scan with all its data",
+         .run = [](Viewer& viewer) { viewer.deleteTapped(); }},
+
+        {.section = "App", .displayName = "Settings", .thumbName = "gear", .toolDetail = "Units, capture and display",
+         .run = [](Viewer& viewer) { viewer.showSettings(); }},
+        {.section = "App", .displayName = "Viewing Tips", .thumbName = "question", .toolDetail = "How to move around the model",
+         .run = [](Viewer& viewer) { viewer.helpButtonTapped(); }},
+    };
+    return all;
+}

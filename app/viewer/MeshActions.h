@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QString>
+
+#include <vector>
+
+class MeshViewController;
+
+/// One thing that can be done with a scan, declared once for all menus and sheets of the viewer.
+struct MeshActionDefinition {
+    enum Place {
+        Menu,     ///< in the "More" sheet
+        Measure,  ///< in the "Measure" sheet and in the "More" sheet
+        Bar,      ///< a button of its own in the bottom bar, and in the "More" sheet
+        Main,     ///< the bottom bar's solid button
+        Top,      ///< a button in the upper right corner
+    };
+
+    QString section;              ///< heading in the "More" sheet
+    QString displayName;          ///< also names the action: `viewer.performMeshAction("Scan Info")`
+    QString thumbName;            ///< icon
+    QString toolDetail;           ///< one line
+    bool requiresTexture = false; ///< offered only for scans with a textured model
+    void (*run)(MeshViewController& viewer) = nullptr;
+    Place place = Menu;
+    /// Whether the action makes sense for what is shown now; null: always.
+    bool (*offered)(const MeshViewController& viewer) = nullptr;
+};
+
+/// All actions, section by section. A new one is a line in MeshActions.cpp.
+const std::vector<MeshActionDefinition>& meshActions();

@@ -1,0 +1,521 @@
+#include "app/viewer/MeshViewController.h"
+
+#include "app/library/ScanNotesViewController.h"
+#include "app/shell/Background.h"
+#include "app/shell/Events.h"
+#include "app/shell/SettingsViewController.h"
+#include "app/storage/AppSettings.h"
+#include "app/storage/UnitsUtils.h"
+#include "app/viewer/ScanImagesViewController.h"
+#include "app/viewer/ToolsViewController.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/MinimumBox.h"
+#include "core/geometry/ObjText.h"
+#include "platform/scene/DefaultCameraController.h"
+#include "platform/scene/PlyModel.h"
+#include "platform/scene/Shapes.h"
+
+#include <QColor>
+
+#include <Eigen/LU>
+
+namespace fs = std::filesystem;
+using namespace view3d;
+
+static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+
+/// What a load brings, made off the main thread.
+struct MeshViewController::Model {
+    GeometryPtr geometry;
+    TexturePtr texture;
+    bool cloud = false;
+    DrawItem ground;
+    std::vector<Eigen::Matrix4f> poses;
+    QString version, failure;
+};
+
+namespace {
+const char* fileName(MeshViewController::ModelTypeToLoad type) {
+    switch (type) {
+        case MeshViewController::TexturedModel: return "textured_output.obj";
+        case MeshViewController::UntexturedRefinedModel: return "export_refined.obj";
+        case MeshViewController::UntexturedModel: return "export.obj";
+        case MeshViewController::PointCloudModel: return "points.ply";
+        case MeshViewController::BestModel: break;
+    }
+    return "";
+}
+
+MeshViewController::ModelTypeToLoad bestModel(const Scan& scan) {
+    if (scan.hasTexturedModel()) return MeshViewController::TexturedModel;
+    for (auto type : {MeshViewController::UntexturedRefinedModel, MeshViewController::UntexturedModel, MeshViewController::PointCloudModel})
+        if (std::error_code error; fs::exists(scan.url / fileName(type), error)) return type;
+    return MeshViewController::BestModel;
+}
+
+/// Changes whenever the file is written anew.
+QString fileVersion(const fs::path& file) {
+    auto date = fileDate(file, FileDateKey::modificationDate);
+    return text(file.filename().string()) + (date ? QString::number(date->time_since_epoch().count()) : "");
+}
+
+std::vector<Eigen::Matrix4f> cameraPoses(const Scan& scan) {
+    bool trueDepth = scan.scanInfo && scan.scanInfo->captureMode == ScanMode::TrueDepth;
+    std::vector<Eigen::Matrix4f> poses;
+    for (const CameraFrame& frame : scan.loadCameraFrames(trueDepth ? scan.url / "optimized_poses" : fs::path()))
+        poses.push_back(frame.cameraPoseARFrame);
+    return poses;
+}
+}
+
+MeshViewController::MeshViewController(std::shared_ptr<Scan> scan) : currentScan_(std::move(scan)) {
+    sceneView.setCameraController(std::make_shared<DefaultCameraController>());
+    AppSettings::showBoundingBox.set(false);  // every opening starts without the box
+    // A scan without a title gets one that can be seen.
+    if (auto& info = currentScan_->scanInfo; info && !info->title) {
+        info->title = "Untitled Scan";
+        save();
+    }
+    connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_) show(model_); });
+}
+
+MeshViewController::~MeshViewController() = default;
+
+void MeshViewController::appear() {
+    // Back from another screen: the model is read again only if it has changed.
+    auto type = bestModel(*currentScan_);
+    if (!model_ || model_->version != fileVersion(currentScan_->url / fileName(type))) loadScan();
+    Q_EMIT changed();
+    Q_EMIT cameraMoved();
+}
+
+// --- loading ---
+
+void MeshViewController::loadScan(ModelTypeToLoad type) {
+    loading_ = true;
+    Q_EMIT changed();
+    inBackground(this, [scan = *currentScan_, type]() mutable {
+        auto model = std::make_shared<Model>();
+        if (type == BestModel) type = bestModel(scan);
+        fs::path file = scan.url / fileName(type);
+        if (std::error_code error; type == BestModel || !fs::exists(file, error)) {
+            model->failure = "Could not find a model file";
+            return model;
+        }
+        model->version = fileVersion(file);
+        if (type == PointCloudModel) {
+            auto read = readPlyModel(file);
+            if (read) model->geometry = *read; else model->failure = text(read.reason());
+            model->cloud = true;
+        } else {
+            bool textured = type == TexturedModel && scan.hasTexturedModel();
+            auto read = readObj(file, {.texcoords = textured});
+            if (!read) {
+                model->failure = text(read.reason());
+                return model;
+            }
+            if (textured && read->mesh.isTextured())
+                if (auto texture = readTexture(scan.url / "textured_output.jpg")) model->texture = *texture;
+            model->geometry = meshGeometry(read->mesh);
+        }
+        if (!model->geometry) return model;
+        model->geometry->prepareHits();
+        model->poses = cameraPoses(scan);
+        DrawItem caster;
+        caster.geometry = model->geometry;
+        model->ground = ground(model->geometry->bounds(), {&caster}, {});
+        return model;
+    }, [this, load = ++loads_](std::shared_ptr<Model> model) {
+        if (load != loads_) return;
+        loading_ = false;
+        if (!model->failure.isEmpty()) Shell::get().alert("Alert", model->failure);
+        bool first = !model_;
+        if (model->geometry) {
+            vizMode_ = model->texture ? MeshVizMode::textured : MeshVizMode::untextured;
+            wireframe_ = false;
+            show(model);
+            if (first) {
+                const Box box = model->geometry->bounds();
+                if (model->poses.empty()) {
+                    sceneView.pointOfView->setTransform(lookAt(box.center() + box.radius() * Eigen::Vector3f(1, 0.9f, 2), box.center()));
+                    sceneView.cameraController()->setFocalPoint(box.center());
+                } else {
+                    setBestCameraPose(sceneView, *modelNode_, model->poses);
+                }
+                makeRoom();
+            }
+        }
+        Q_EMIT changed();
+    });
+}
+
+/// Fits a model that is seen from outside between the bars, whatever the window's shape.
+void MeshViewController::makeRoom() {
+    const Box box = model_->geometry->bounds();
+    Node& camera = *sceneView.pointOfView;
+    Eigen::Matrix4f pose = camera.transform();
+    if ((camera.position() - box.center()).norm() < box.radius()) return;
+    pose = showAll(box, -pose.col(2).head<3>(), *camera.camera(), sceneView.size().x() / sceneView.size().y());
+    pose.col(3).head<3>() += pose.col(2).head<3>() * (0.12f * (pose.col(3).head<3>() - box.center()).norm());
+    camera.setTransform(pose);
+}
+
+void MeshViewController::show(std::shared_ptr<Model> model) {
+    model_ = std::move(model);
+    cloud_ = model_->cloud;
+    if (modelNode_) modelNode_->removeFromParent();
+    if (groundNode_) groundNode_->removeFromParent();
+
+    auto node = std::make_shared<SCNTouchableDelegateNode>("model");  // double taps focus on nodes of this name
+    node->allowedInteractions = SCNTouchableDelegateNode::Interactions::doubleTapOnly;
+    node->setGeometry(model_->geometry);
+    // The far walls of a room are seen through the near ones.
+    if (!cloud_) node->changeMaterial([](Material& material) { material.doubleSided = false; });
+    modelNode_ = node;
+    groundNode_ = std::make_shared<Node>("ground");
+    groundNode_->setGeometry(model_->ground.geometry);
+    groundNode_->setMaterial(model_->ground.material);
+    groundNode_->changeMaterial([](Material& m) {
+        m.color = Shell::get().dark() ? Color{.5f, .55f, .65f, .8f} : Color{0.45f, 0.49f, 0.57f};
+    });
+    groundNode_->setTransform(model_->ground.worldFromModel);
+    groundNode_->setRenderingOrder(model_->ground.renderingOrder);
+    sceneView.scene->root->addChild(groundNode_);
+    sceneView.scene->root->addChild(modelNode_);
+    applyVizMode();
+}
+
+// --- display modes ---
+
+QString MeshViewController::title() const {
+    const auto& info = currentScan_->scanInfo;
+    return info && info->title ? text(*info->title) : "Untitled Scan";
+}
+
+QString MeshViewController::scanInfoText() const {
+    if (!model_ || !model_->geometry) return "";
+    auto count = [](size_t number) { return text(UnitsUtils::formatCount(int64_t(number))); };
+    if (cloud_) return count(model_->geometry->numVertices()) + " points";
+    return count(model_->geometry->numVertices()) + " vertices  " + count(model_->geometry->numElements()) + " faces";
+}
+
+static constexpr int wireframeMode = 100;
+
+QVariantList MeshViewController::modes() const {
+    QVariantList list;
+    auto add = [&](const char* title, int mode) { list << QVariantMap{{"title", title}, {"mode", mode}}; };
+    if (!hasMesh()) return list;
+    if (model_->texture) add("Textured", int(MeshVizMode::textured));
+    add("Untextured", int(MeshVizMode::untextured));
+    add("Normals", int(MeshVizMode::normals));
+    add("Wireframe", wireframeMode);
+    return list;
+}
+
+int MeshViewController::mode() const { return wireframe_ ? wireframeMode : int(vizMode_); }
+
+void MeshViewController::setMode(int mode) {
+    wireframe_ = mode == wireframeMode;
+    if (!wireframe_) vizMode_ = MeshVizMode(mode);
+    applyVizMode();
+    Q_EMIT changed();
+}
+
+void MeshViewController::applyVizMode() {
+    if (!hasMesh()) return;
+    ::applyVizMode(vizMode_, *modelNode_, *sceneView.pointOfView, model_->texture);
+    if (wireframe_) applyWireframe(vizMode_, *modelNode_);
+}
+
+// --- actions ---
+
+bool MeshViewController::offers(const MeshActionDefinition& action) const { return !action.offered || action.offered(*this); }
+
+QVariantList MeshViewController::buttons() const {
+    QVariantList list;
+    for (const MeshActionDefinition& action : meshActions())
+        if (action.place >= MeshActionDefinition::Bar && offers(action))
+            list << QVariantMap{{"title", action.displayName}, {"icon", action.thumbName}, {"place", int(action.place)},
+                                {"enabled", !loading_ && (!action.requiresTexture || currentScan_->hasTexturedModel())}};
+    return list;
+}
+
+void MeshViewController::performMeshAction(const QString& displayName) {
+    for (const MeshActionDefinition& action : meshActions())
+        if (action.displayName == displayName) return action.run(*this);
+}
+
+static void presentTools(MeshViewController& viewer, bool measuring) {
+    QList<ToolSection> sections;
+    for (const MeshActionDefinition& action : meshActions()) {
+        if (measuring && action.place != MeshActionDefinition::Measure) continue;
+        if (action.offered && !action.offered(viewer)) continue;
+        QString title = measuring ? "" : action.section;
+        if (sections.isEmpty() || sections.last().title != title) sections << ToolSection{title, {}};
+        bool usable = !action.requiresTexture || viewer.currentScan()->hasTexturedModel();
+        bool checked = action.displayName == "Bounding Box" ? viewer.boxShown() : action.displayName == "Cameras" && viewer.camerasShown();
+        sections.last().tools << ToolChoice{action.displayName, action.thumbName, action.toolDetail,
+                                            [&viewer, name = action.displayName] { viewer.performMeshAction(name); }, usable, checked};
+    }
+    Shell::get().present(new ToolsViewController(sections), Layer::Sheet);
+}
+
+void MeshViewController::moreActionsTapped() { presentTools(*this, false); }
+void MeshViewController::measureTapped() { presentTools(*this, true); }
+
+void MeshViewController::save() {
+    if (auto saved = currentScan_->saveScanInfo(); !saved) Shell::get().showBanner(text(saved.reason()));
+}
+
+void MeshViewController::navigationTitleTapped() {
+    logEvent("edit_scan_title");
+    Shell::get().ask("Enter Title", "", title(), "Ok", [this](const QString& given) {
+        std::string title = collapsedWhitespace(sanitizedFileName(given.toStdString()));
+        if (title.empty() || !currentScan_->scanInfo) return;
+        currentScan_->scanInfo->title = title;
+        save();
+        Q_EMIT changed();
+    });
+}
+
+void MeshViewController::deleteTapped() {
+    Shell::get().alert("Delete Scan", "All scan data will be removed.\nYou cannot undo this action.",
+                       {{.text = "Cancel", .role = ::Action::Cancel},
+                        {.text = "Delete", .run = [this] {
+                            runWithHud("Deleting", [scan = currentScan_](const Job&) { return scan->remove(); }, [](const Result<void>& removed) {
+                                if (!removed) Shell::get().alert("Alert", text(removed.reason()));
+                                Shell::get().pop();
+                            }, /*cancellable*/ false);
+                        }, .role = ::Action::Destructive}});
+}
+
+void MeshViewController::notesButtonTapped() { layer()->push(new ScanNotesViewController(currentScan_)); }
+
+void MeshViewController::openScanImages() { layer()->push(new ScanImagesViewController(currentScan_)); }
+
+void MeshViewController::showSettings() {
+    logEvent("settings_tapped");
+    Shell::get().present(new SettingsViewController);
+}
+
+void MeshViewController::showScanInfo() {
+    inBackground(this, [scan = currentScan_] {
+        std::error_code error;
+        auto size = allocatedSizeOfDirectory(scan->url);
+        return QList<std::pair<QString, QString>>{
+            {"Path", text(scan->url.filename().string())},
+            {"Num Images", QString::number(scan->numFrameImages())},
+            {"Num Depth", QString::number(scan->numDepthImages())},
+            {"Extendable", fs::exists(scan->url / "world_map.arkit", error) ? "Yes" : "No"},
+            {"Total Size", QString::number(size ? double(*size) * 1e-6 : 0, 'f', 0) + " MB"}};
+    }, [](const QList<std::pair<QString, QString>>& rows) {
+        auto* screen = new FormScreen("Scan Info");
+        for (const auto& [key, value] : rows) screen->form()->label(key, value);
+        Shell::get().present(screen);
+    });
+}
+
+void MeshViewController::helpButtonTapped() {
+    struct Tip { const char *title, *detail; };
+    auto* screen = new FormScreen("Viewing Your Scan");
+    for (Tip tip : {Tip{"Rotate Model", "Drag with one finger to rotate model"},
+                    Tip{"Pan Model", "Drag with two fingers to pan model view"},
+                    Tip{"Zoom", "Pinch with two fingers to zoom in or out"},
+                    Tip{"Set Focal Point", "Double tap the scan to center on that point"}}) {
+        screen->form()->section(tip.title);
+        screen->form()->label(tip.detail, "");
+    }
+    Shell::get().present(screen);
+}
+
+void MeshViewController::captureThumbnail() {
+    Eigen::Vector2f size = sceneView.size();
+    float scale = 800 / size.maxCoeff();
+    Frame frame = sceneView.frame(int(size.x() * scale), int(size.y() * scale), true);
+    inBackground(this, [frame = std::move(frame), file = currentScan_->url / "thumb_00000.jpg"]() -> Result<void> {
+        auto picture = Renderer::shared().draw(frame);
+        if (!picture) return picture.failure();
+        Pixels8 image = picture->rgb();
+        return writeJpeg(file, resized(image, image.width / 2, image.height / 2), 90);
+    }, [](const Result<void>& written) {
+        Shell::get().showBanner(written ? "Thumbnail saved" : text(written.reason()));
+    });
+}
+
+bool MeshViewController::hasFrames() const { return model_ && !model_->poses.empty(); }
+
+void MeshViewController::toggleCamerasView() {
+    if (camerasNode_) {
+        camerasNode_->setHidden(!camerasNode_->isHidden());
+        Q_EMIT changed();
+        return;
+    }
+    struct Camera { Eigen::Matrix4f pose; TexturePtr image; };
+    inBackground(this, [scan = *currentScan_] {
+        auto frames = scan.loadCameraFrames();
+        std::vector<Camera> cameras(frames.size());
+        parallelFor(frames.size(), [&](size_t i) {
+            cameras[i].pose = frames[i].cameraPoseARFrame;
+            if (frames[i].imageUrl.empty()) return;
+            auto image = readImage(frames[i].imageUrl, 3, 8);
+            if (!image) return;
+            float scale = 100.f / float(std::max(image->width, image->height));
+            if (scale < 1) *image = resized(*image, std::max(1, int(std::lround(image->width * scale))), std::max(1, int(std::lround(image->height * scale))));
+            cameras[i].image = std::make_shared<const Texture>(*image);
+        });
+        return cameras;
+    }, [this](const std::vector<Camera>& cameras) {
+        if (camerasNode_) return;
+        camerasNode_ = std::make_shared<Node>("cameras");
+        std::vector<Eigen::Vector3f> path;
+        for (const Camera& camera : cameras) {
+            // The pictures of a walk would hide each other at full size.
+            auto frustum = std::make_shared<SCNFrustrum>(camera.pose, camera.image, false, systemBlue, 0.25f);
+            Eigen::Matrix4f pose = camera.pose;
+            pose.topLeftCorner<3, 3>() *= 0.4f;
+            frustum->setTransform(pose);
+            camerasNode_->addChild(frustum);
+            path.push_back(camera.pose.col(3).head<3>());
+        }
+        if (path.size() > 1) {
+            auto line = std::make_shared<Node>("path");
+            line->setGeometry(tubeGeometry(path, 0.002f, 12));
+            line->changeMaterial([](Material& material) { material.color = systemGreen, material.lit = false; });
+            camerasNode_->addChild(line);
+        }
+        sceneView.scene->root->addChild(camerasNode_);
+        Q_EMIT changed();
+    });
+}
+
+// --- tools ---
+
+void MeshViewController::gesture(const Gesture& gesture) {
+    if (tool_ && tool_->gesture(gesture)) return;
+    sceneView.handle(gesture);
+}
+
+void MeshViewController::startTool(std::unique_ptr<GeneralTool> tool) {
+    tool_ = std::move(tool);
+    tool_->delegate = this;
+    tool_->start(sceneView);
+    Q_EMIT changed();
+}
+
+void MeshViewController::startMeasuring() {
+    startTool(std::make_unique<MeasureTool>(measures_, [this] { Q_EMIT cameraMoved(); }));
+}
+
+void MeshViewController::toolClosed(GeneralTool&) {
+    // The tool is still running its "Done", and its bar is still sliding out.
+    std::shared_ptr<GeneralTool> closed = std::move(tool_);
+    QTimer::singleShot(1000, this, [closed] {});
+    Q_EMIT changed();
+    Q_EMIT cameraMoved();
+}
+
+QVariantList MeshViewController::measureMarks() const {
+    QVariantList marks;
+    for (const LineSegmentMeasurement& measure : measures_) {
+        QPointF start = place(measure.start), end = measure.end ? place(*measure.end) : start;
+        if (!std::isfinite(start.x()) || !std::isfinite(end.x())) continue;
+        marks << QVariantMap{{"start", start}, {"end", end}, {"complete", measure.end.has_value()},
+                             {"text", measure.end ? text(UnitsUtils::formatLength(measure.length())) : ""}};
+    }
+    return marks;
+}
+
+// --- bounding box ---
+
+std::shared_ptr<OrientedBoundingBox> MeshViewController::box() const {
+    return currentScan_->scanInfo ? currentScan_->scanInfo->userOBB : nullptr;
+}
+
+void MeshViewController::updateBoundingBox() {
+    if (boxVisuals_ && (!boxShown_ || boxVisuals_->obb != box())) {
+        boxVisuals_->linesNode->removeFromParent();
+        boxVisuals_.reset();
+    }
+    if (boxShown_ && box() && !boxVisuals_) {
+        boxVisuals_ = std::make_unique<OBBVisuals>(box());
+        boxVisuals_->build(sceneView);
+        boxVisuals_->dimensionOverlay = std::make_shared<DimensionOverlayView>(box(), UnitsUtils::formatLength);
+        sceneView.scene->root->addChild(boxVisuals_->linesNode);
+        boxVisuals_->update();
+    }
+    Q_EMIT changed();
+    Q_EMIT cameraMoved();
+}
+
+void MeshViewController::bboxButtonTapped() {
+    boxShown_ = !boxShown_;
+    AppSettings::showBoundingBox.set(boxShown_);
+    if (boxShown_ && !box() && hasMesh()) calculateOBB(0.2f, 0.05f);
+    updateBoundingBox();
+}
+
+void MeshViewController::calculateOBB(float tolerance, float voxelSize) {
+    calculating_ = true;
+    inBackground(this, [geometry = model_->geometry, tolerance, voxelSize]() -> std::shared_ptr<OrientedBoundingBox> {
+        OBBPoints found;
+        if (!get_min_vertical_obb_mesh(geometry->data().positions, found, tolerance, voxelSize)) return nullptr;
+        std::array<Eigen::Vector3f, 8> corners;
+        std::copy_n(found.corners, 8, corners.begin());
+        return std::make_shared<OrientedBoundingBox>(corners);
+    }, [this](std::shared_ptr<OrientedBoundingBox> found) {
+        calculating_ = false;
+        if (!found) {
+            logLine("Could not load or calculate OBB for mesh");
+            Shell::get().showBanner("No box fits this model");
+        } else if (currentScan_->scanInfo) {
+            currentScan_->scanInfo->userOBB = std::move(found);
+            save();
+        }
+        updateBoundingBox();
+    });
+}
+
+void MeshViewController::recalculateOBB(float tolerance, float voxelSize) {
+    if (!hasMesh()) return;
+    logEvent("recalc_obb");
+    boxShown_ = true;
+    AppSettings::showBoundingBox.set(true);
+    calculateOBB(tolerance, voxelSize);
+    Q_EMIT changed();
+}
+
+void MeshViewController::chooseOBBTolerance() {
+    auto choose = [this](float tolerance, float voxelSize) { return [=, this] { recalculateOBB(tolerance, voxelSize); }; };
+    Shell::get().alert("Choose Tolerance", "Only tested on high-res meshes",
+                       {{.text = "Strict", .run = choose(0.01f, 0.01f)},
+                        {.text = "Medium", .run = choose(0.15f, 0.05f)},
+                        {.text = "Relaxed", .run = choose(0.5f, 0.05f)},
+                        {.text = "Cancel", .role = ::Action::Cancel}});
+}
+
+QVariantList MeshViewController::boxLabels() const {
+    QVariantList labels;
+    if (!boxVisuals_) return labels;
+    boxVisuals_->dimensionOverlay->layout(sceneView);
+    for (const auto& dimension : boxVisuals_->dimensionOverlay->dimensions()) {
+        const auto& color = dimension.letterColor;
+        labels << QVariantMap{{"letter", text(dimension.letter)}, {"text", text(dimension.length)},
+                              {"color", QColor::fromRgbF(color.red, color.green, color.blue)},
+                              {"at", QPointF(dimension.middle.x(), dimension.middle.y())}, {"alpha", dimension.alpha}};
+    }
+    return labels;
+}
+
+QVariantMap MeshViewController::measurements() const {
+    if (!AppSettings::showMeasurementsInScanDetailView.get()) return {};
+    const auto& info = currentScan_->scanInfo;
+    QVariantMap panel{{"title", info && info->meta_code ? "Code:: " + text(*info->meta_code) : title()}};
+    if (!box()) {
+        panel["missing"] = "Please set bounding box for measurments";
+        return panel;
+    }
+    float width = box()->widthAxis().second, height = box()->heightAxis().second, length = box()->lengthAxis().second;
+    panel["values"] = QStringList{"L: " + text(UnitsUtils::formatLength(length)), "W: " + text(UnitsUtils::formatLength(width)),
+                                  "H: " + text(UnitsUtils::formatLength(height)), "V: " + text(UnitsUtils::formatVolume(width * height * length))};
+    return panel;
+}

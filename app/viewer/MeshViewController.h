@@ -1,0 +1,112 @@
+#pragma once
+
+#include "app/shell/SceneView.h"
+#include "app/storage/Scan.h"
+#include "app/viewer/MeasureTool.h"
+#include "app/viewer/MeshActions.h"
+#include "platform/scene/Nodes.h"
+#include "platform/scene/OBBVisuals.h"
+
+#include <memory>
+
+/// The scan viewer: one scan's best model with its display modes, its box, measurements and actions.
+class MeshViewController : public SceneScreen, public GeneralToolDelegate {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("")
+    Q_PROPERTY(QString title READ title NOTIFY changed)
+    Q_PROPERTY(QString scanInfoText READ scanInfoText NOTIFY changed)
+    Q_PROPERTY(bool loading READ busy NOTIFY changed)
+    Q_PROPERTY(QVariantList modes READ modes NOTIFY changed)
+    Q_PROPERTY(int mode READ mode NOTIFY changed)
+    Q_PROPERTY(QVariantList buttons READ buttons NOTIFY changed)
+    Q_PROPERTY(bool boxShown READ boxShown NOTIFY changed)
+    Q_PROPERTY(QVariantList boxLabels READ boxLabels NOTIFY cameraMoved)
+    Q_PROPERTY(QVariantList measureMarks READ measureMarks NOTIFY cameraMoved)
+    Q_PROPERTY(ToolBottomBar* toolbar READ toolbar NOTIFY changed)
+    Q_PROPERTY(bool mainUIHidden READ mainUIHidden NOTIFY changed)
+    Q_PROPERTY(QVariantMap measurements READ measurements NOTIFY changed)
+public:
+    enum ModelTypeToLoad { BestModel, TexturedModel, UntexturedModel, UntexturedRefinedModel, PointCloudModel };
+
+    explicit MeshViewController(std::shared_ptr<Scan> scan);
+    ~MeshViewController() override;
+    QString view() const override { return "MeshView"; }
+    void appear() override;
+    bool busy() const override { return loading_ || calculating_; }
+    void gesture(const view3d::Gesture& gesture) override;
+
+    const std::shared_ptr<Scan>& currentScan() const { return currentScan_; }
+    const view3d::NodePtr& modelNode() const { return modelNode_; }
+    bool hasMesh() const { return modelNode_ && !cloud_; }
+    bool hasFrames() const;
+
+    /// Shows the scan's best model, or the given one, and places the camera as it was captured.
+    /// A later call overtakes this one. Call it after the files of the scan have changed.
+    void loadScan(ModelTypeToLoad type = BestModel);
+
+    // --- display ---
+    QString title() const;
+    QString scanInfoText() const;
+    QVariantList modes() const;      ///< {title, icon, mode}
+    int mode() const;
+    Q_INVOKABLE void setMode(int mode);
+    QVariantList buttons() const;    ///< actions with a place of their own: {title, icon, place, checked}
+    bool mainUIHidden() const { return tool_ && tool_->hidesMainUI(); }
+
+    // --- actions ---
+    Q_INVOKABLE void performMeshAction(const QString& displayName);
+    Q_INVOKABLE void moreActionsTapped();
+    Q_INVOKABLE void measureTapped();
+    Q_INVOKABLE void navigationTitleTapped();
+    void deleteTapped();
+    void notesButtonTapped();
+    void showScanInfo();
+    void showSettings();
+    void openScanImages();
+    void toggleCamerasView();
+    bool camerasShown() const { return camerasNode_ && !camerasNode_->isHidden(); }
+    void captureThumbnail();
+    Q_INVOKABLE void helpButtonTapped();
+
+    // --- modal tools ---
+    void startTool(std::unique_ptr<GeneralTool> tool);
+    void startMeasuring();
+    void toolClosed(GeneralTool& tool) override;
+    ToolBottomBar* toolbar() const { return tool_ ? tool_->toolbar() : nullptr; }
+    const std::vector<LineSegmentMeasurement>& measures() const { return measures_; }
+    QVariantList measureMarks() const;
+
+    // --- bounding box ---
+    Q_INVOKABLE void bboxButtonTapped();
+    bool boxShown() const { return boxShown_; }
+    void chooseOBBTolerance();
+    /// Searches the box again and shows it.
+    void recalculateOBB(float tolerance, float voxelSize);
+    QVariantList boxLabels() const;
+    QVariantMap measurements() const;  ///< of the panel above the bottom bar; empty when it is off
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    struct Model;
+    void show(std::shared_ptr<Model> model);
+    void makeRoom();
+    void applyVizMode();
+    void calculateOBB(float tolerance, float voxelSize);
+    std::shared_ptr<OrientedBoundingBox> box() const;
+    void updateBoundingBox();
+    bool offers(const MeshActionDefinition& action) const;
+    void save();
+
+    std::shared_ptr<Scan> currentScan_;
+    std::shared_ptr<Model> model_;
+    view3d::NodePtr modelNode_, groundNode_, camerasNode_;
+    MeshVizMode vizMode_ = MeshVizMode::untextured;
+    std::unique_ptr<OBBVisuals> boxVisuals_;
+    bool wireframe_ = false, cloud_ = false, loading_ = false, calculating_ = false, boxShown_ = false;
+    int loads_ = 0;
+    std::unique_ptr<GeneralTool> tool_;
+    std::vector<LineSegmentMeasurement> measures_;
+};

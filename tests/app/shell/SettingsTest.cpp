@@ -1,0 +1,37 @@
+#include "tests/app/Screens.h"
+
+#include "app/shell/SettingsViewController.h"
+#include "app/storage/AppSettings.h"
+#include "app/storage/UnitsUtils.h"
+
+using SettingsTest = Screens;
+
+TEST_F(SettingsTest, UnitsChangeEveryLengthAtOnceAndLast) {
+    Shell::get().present(new SettingsViewController);
+    settle();
+    EXPECT_EQ(UnitsUtils::formatLength(1), "1.0 m");
+    click("segment-Standard");
+    EXPECT_EQ(UnitsUtils::formatLength(1), "3 ft");
+    click("close");
+    Shell::get().present(new SettingsViewController);
+    settle();
+    click("segment-Metric");
+    EXPECT_TRUE(AppSettings::isMetric.get());
+}
+
+TEST_F(SettingsTest, PasscodeOffersTheConsole) {
+    Shell::get().present(new SettingsViewController);
+    Shell::get().push(new SettingsAdvancedViewController);
+    settle();
+    window().click("input-Console Passcode");
+    type("916");
+    EXPECT_FALSE(has("alert"));
+    type("4");
+    EXPECT_EQ(text("alert-title"), "Enable Debug Console");
+    click("alert-Show Console");
+    EXPECT_TRUE(has("console"));
+    type("5");
+    press(Qt::Key_Backspace);
+    click("alert-Hide Console");
+    EXPECT_FALSE(has("console"));
+}

@@ -1,0 +1,141 @@
+#include "tests/app/ScanFolders.h"
+#include "tests/app/Screens.h"
+
+#include "app/viewer/MeshViewController.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
+#include "platform/scene/DefaultCameraController.h"
+
+#include <QtTest>
+
+using Eigen::Vector3f;
+
+class ViewerTest : public Screens {
+protected:
+    void SetUp() override {
+        Screens::SetUp();
+        clearDocuments();
+        scan = saveRoomScan("Room");
+        viewer = new MeshViewController(scan);
+        Shell::get().push(viewer);
+        settle();
+    }
+    static QPoint pixel(QPointF point) { return point.toPoint(); }
+    QColor shown(QPoint at) const { return qobject_cast<SceneView*>(item("scene"))->picture().pixelColor(at); }
+    void tap(const Vector3f& point) {
+        QTest::mouseClick(window().quick(), Qt::LeftButton, {}, pixel(viewer->place(point)));
+        settle();
+    }
+
+    std::shared_ptr<Scan> scan;
+    MeshViewController* viewer = nullptr;
+};
+
+TEST_F(ViewerTest, MeasuresTheBlockInTheRoom) {
+    viewer->sceneView.pointOfView->setTransform(view3d::lookAt({0.6f, 1.9f, 1.8f}, {0, 0.8f, 0}));
+    settle();
+    click("measure");
+    click("tool-Measure");
+    EXPECT_FALSE(has("more"));  // the tool has the view for itself
+    tap({-0.39f, 0.799f, 0.29f});
+    EXPECT_EQ(text("tool-info"), "Tap again to complete");
+    tap({0.39f, 0.799f, 0.29f});
+    EXPECT_EQ(text("tool-info"), "Length: 78 cm");
+    EXPECT_TRUE(has("length-0"));
+    ASSERT_EQ(viewer->measures().size(), 1u);
+    EXPECT_NEAR(viewer->measures()[0].length(), 0.78, 0.02);
+
+    tap({0, 0.799f, 0});  // unfinished: leaves with "Done"
+    click("tool-Done");
+    EXPECT_EQ(viewer->measures().size(), 1u);
+    EXPECT_TRUE(has("more"));
+}
+
+TEST_F(ViewerTest, BoxIsSearchedOnceStoredAndMovesWithTheCamera) {
+    click("box");
+    auto box = Scan::init(scan->url)->scanInfo->userOBB;
+    ASSERT_TRUE(box);
+    EXPECT_NEAR(box->heightAxis().second, 2.5, 0.1);
+    EXPECT_EQ(viewer->boxLabels().size(), 3);
+    auto before = viewer->boxLabels();
+    drag({600, 300}, {500, 320});
+    EXPECT_NE(viewer->boxLabels(), before);
+    click("box");
+    EXPECT_TRUE(viewer->boxLabels().isEmpty());
+}
+
+TEST_F(ViewerTest, TexturedModelIsFoundAfterItWasMade) {
+    EXPECT_FALSE(has("segment-Textured"));
+    // A red sheet in front of everything else; the viewer notices it on the way back.
+    Shell::get().push(new MeshViewController(scan));
+    ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", [] {
+        Pixels8 red(16, 16, 3);
+        for (size_t i = 0; i < red.data.size(); i += 3) red.data[i] = 230;
+        return red;
+    }()));
+    ASSERT_TRUE(writeFile(scan->url / "textured_output.obj",
+                          "v -1 0 0\nv 1 0 0\nv 1 2 0\nv -1 2 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1\nf 1/1 2/2 3/3\nf 1/1 3/3 4/4\n"));
+    Shell::get().pop();
+    settle();
+    ASSERT_TRUE(has("segment-Textured"));
+    auto red = [&](Vector3f point) { QColor color = shown(pixel(viewer->place(point))); return color.red() > 200 && color.green() < 40; };
+    viewer->sceneView.pointOfView->setTransform(view3d::lookAt({0, 1, 4}, {0, 1, 0}));
+    settle();
+    EXPECT_TRUE(red({0.2f, 1.2f, 0}));
+    click("segment-Untextured");
+    EXPECT_FALSE(red({0.2f, 1.2f, 0}));
+    click("segment-Normals");
+    QColor towards = shown(pixel(viewer->place({0.2f, 1.2f, 0})));
+    EXPECT_GT(towards.green(), 200);  // |z| shows as green
+}
+
+TEST_F(ViewerTest, FingersOrbitPinchAndDoubleTapFocuses) {
+    Vector3f before = viewer->sceneView.pointOfView->position(), center = viewer->sceneView.cameraController()->focalPoint();
+    float distance = (before - center).norm();
+    drag({600, 300}, {500, 300});
+    Vector3f turned = viewer->sceneView.pointOfView->position();
+    EXPECT_GT((turned - before).norm(), 0.3 * distance);
+    EXPECT_NEAR((turned - center).norm(), distance, 0.01 * distance);
+
+    static QPointingDevice* pad = QTest::createTouchDevice();
+    QTest::touchEvent(window().quick(), pad).press(0, {500, 300}).press(1, {600, 300});
+    for (int i = 1; i < 6; ++i) QTest::touchEvent(window().quick(), pad).move(0, {500 - i * 5, 300}).move(1, {600 + i * 5, 300});
+    QTest::touchEvent(window().quick(), pad).release(0, {475, 300}).release(1, {625, 300});
+    settle();
+    EXPECT_LT((viewer->sceneView.pointOfView->position() - center).norm(), 0.9 * distance);
+
+    Vector3f corner(0.3f, 0.799f, 0.2f);
+    QPoint at = pixel(viewer->place(corner));
+    QTest::mouseClick(window().quick(), Qt::LeftButton, {}, at);
+    QTest::mouseDClick(window().quick(), Qt::LeftButton, {}, at);
+    settle();
+    EXPECT_LT((viewer->sceneView.cameraController()->focalPoint() - corner).norm(), 0.05);
+}
+
+TEST_F(ViewerTest, TitleIsCleanedAndStored) {
+    click("title");
+    type("  My   room ");
+    press(Qt::Key_Return);
+    EXPECT_EQ(text("title"), "My room");
+    EXPECT_EQ(Scan::init(scan->url)->scanInfo->title, "My room");
+    click("title");
+    type("///");
+    press(Qt::Key_Return);
+    EXPECT_EQ(text("title"), "My room");
+}
+
+TEST_F(ViewerTest, ImagesCamerasAndInformationOpenFromTheMenu) {
+    click("more");
+    click("tool-Scan Images");
+    EXPECT_EQ(text("title"), "1 of 6");
+    click("next");
+    EXPECT_EQ(text("title"), "2 of 6");
+    click("back");
+    viewer->performMeshAction("Cameras");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return viewer->camerasShown(); }));
+    viewer->performMeshAction("Scan Info");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Shell::get().layers().size() == 2; }));
+    settle();
+    EXPECT_EQ(text("value-Num Images"), "6");
+    EXPECT_EQ(text("value-Extendable"), "No");
+}
