@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <fstream>
 
+extern const Benchmark liveFusion;
 extern const Benchmark meshFiles;
 extern const Benchmark sceneDrawing;
 extern const Benchmark viewSelection;
@@ -13,6 +14,7 @@ extern const Benchmark texturing;
 
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
+        liveFusion,
         meshFiles,
         sceneDrawing,
         viewSelection,

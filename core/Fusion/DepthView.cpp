@@ -10,6 +10,7 @@
 namespace {
 
 constexpr float leastDepth = 1e-3f;
+
 constexpr int mostWeight = 250;  // later frames still move the surface a little
 
 /// The slope of the inverse depth through three neighbouring pixels, which is constant on a plane.
@@ -22,6 +23,27 @@ float slope(float before, float here, float after) {
     if (l > 2 * r + step) return right;
     if (r > 2 * l + step) return left;
     return (left + right) * 0.5f;
+}
+
+/// Averages the inverse depth with opposite neighbours that lie in one plane with it. That takes out noise
+/// and leaves planes, edges and corners where they are.
+[[gnu::target_clones("arch=x86-64-v3", "default")]]
+void smoothRow(const float* inverse, float* smooth, int width, int stride) {
+    const int pairs[] = {1, 2, stride - 2, stride - 1, stride, stride + 1, stride + 2,
+                         2 * stride - 2, 2 * stride - 1, 2 * stride, 2 * stride + 1, 2 * stride + 2};
+    std::vector<float> counts(size_t(width), 1.f);
+    float* count = counts.data();
+    std::copy_n(inverse, width, smooth);
+    for (int pair : pairs) {
+        const float *before = inverse - pair, *after = inverse + pair;
+        for (int u = 0; u < width; ++u) {
+            const float here = inverse[u], both = before[u] + after[u];
+            const bool level = (before[u] > 0) & (after[u] > 0) & (std::abs(both - 2 * here) < 0.01f * here);
+            smooth[u] += level ? both : 0;
+            count[u] += level ? 2 : 0;
+        }
+    }
+    for (int u = 0; u < width; ++u) smooth[u] /= count[u];
 }
 
 }  // namespace
@@ -43,22 +65,26 @@ DepthView::DepthView(const float* depth, const CameraParameters& camera, const E
 
 void DepthView::measurePlanes(const float* depth) {
     const int width = camera_.image_width, height = camera_.image_height;
+    constexpr int reach = 2;  // pixels
+    const int stride = width + 2 * reach;
+    std::vector<float> inverse(size_t(stride) * size_t(height + 2 * reach)), smooth(inverse.size());
+    auto at = [&](int u, int v) { return size_t(v + reach) * size_t(stride) + size_t(u + reach); };
+    for (int v = 0; v < height; ++v)
+        for (int u = 0; u < width; ++u) {
+            const float d = depth[size_t(v) * size_t(width) + size_t(u)];
+            inverse[at(u, v)] = d > leastDepth ? 1 / d : 0;
+        }
+    parallelFor(size_t(height), [&](size_t v) { smoothRow(&inverse[at(0, int(v))], &smooth[at(0, int(v))], width, stride); }, 8);
+
     planes_.resize(size_t(width) * size_t(height) + 1);
     parallelFor(size_t(height), [&](size_t row) {
-        const int v = int(row);
-        auto inverse = [&](int x, int y) {
-            if (x < 0 || y < 0 || x >= width || y >= height) return 0.f;
-            const float d = depth[size_t(y) * size_t(width) + size_t(x)];
-            return d > leastDepth ? 1 / d : 0.f;
-        };
         for (int u = 0; u < width; ++u) {
-            const float here = inverse(u, v);
-            if (!(here > 0)) continue;
-            const float dx = slope(inverse(u - 1, v), here, inverse(u + 1, v));
-            const float dy = slope(inverse(u, v - 1), here, inverse(u, v + 1));
+            const float* here = &smooth[at(u, int(row))];
+            if (!(*here > 0)) continue;
+            const float dx = slope(here[-1], *here, here[1]), dy = slope(here[-stride], *here, here[stride]);
             // normal / distance, because (normal / distance) · ray is the inverse depth along the ray
             const Eigen::Vector3f plane(dx * camera_.focal_x, dy * camera_.focal_y,
-                                        here + dx * (camera_.principal_x - float(u)) + dy * (camera_.principal_y - float(v)));
+                                        *here + dx * (camera_.principal_x - float(u)) + dy * (camera_.principal_y - float(int(row))));
             const float distance = 1 / plane.norm();
             planes_[row * size_t(width) + size_t(u)] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, distance};
         }
