@@ -118,20 +118,50 @@ float viewingCosine(const SimpleObjMesh& mesh, const uint32_t* corner, const Cam
     return length > 0 ? normal.dot(toCamera) / length : 0;
 }
 
+// For each vertex the first one at the same place: meshes may come unwelded.
+std::vector<uint32_t> firstAtPlace(const SimpleObjMesh& mesh) {
+    std::vector<uint32_t> order(mesh.numVertices()), place(order.size());
+    std::iota(order.begin(), order.end(), 0u);
+    auto position = [&](uint32_t v) { return std::array{mesh.positions[3 * v], mesh.positions[3 * v + 1], mesh.positions[3 * v + 2]}; };
+    std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
+        auto p = position(a), q = position(b);
+        return p != q ? p < q : a < b;
+    });
+    for (size_t i = 0; i < order.size(); ++i)
+        place[order[i]] = i && position(order[i]) == position(order[i - 1]) ? place[order[i - 1]] : order[i];
+    return place;
+}
+
+// Unit normals of the faces, each averaged over a neighbourhood. With the true ones, the unrest of a scanned
+// surface would give neighbours different photographs, and every small error of their poses would show.
+std::vector<Eigen::Vector3f> calmNormals(const SimpleObjMesh& mesh) {
+    std::vector<uint32_t> corners = firstAtPlace(mesh);
+    std::vector<Eigen::Vector3f> faces(mesh.numFaces()), vertices(mesh.numVertices());
+    parallelFor(faces.size(), [&](size_t f) {
+        const uint32_t* corner = &mesh.indices[3 * f];
+        Eigen::Vector3f a = vertex(mesh, corner[0]);
+        faces[f] = (vertex(mesh, corner[1]) - a).cross(vertex(mesh, corner[2]) - a);
+    }, 4096);
+    for (int round = 0; round < 6; ++round) {
+        std::fill(vertices.begin(), vertices.end(), Eigen::Vector3f(0, 0, 0));
+        for (size_t f = 0; f < faces.size(); ++f)
+            for (int k = 0; k < 3; ++k) vertices[corners[mesh.indices[3 * f + k]]] += faces[f];
+        parallelFor(faces.size(), [&](size_t f) {
+            Eigen::Vector3f sum(0, 0, 0);
+            for (int k = 0; k < 3; ++k) sum += vertices[corners[mesh.indices[3 * f + k]]];
+            faces[f] = sum.norm() > 0 ? Eigen::Vector3f(sum.normalized()) : sum;
+        }, 4096);
+    }
+    return faces;
+}
+
 // Faces that no photograph shows take the mean colour of those around them, from the hole's border inwards.
 // `known` tells which have one; at least one must.
 void spreadColours(const SimpleObjMesh& mesh, std::vector<Colour>& colours, std::vector<char>& known) {
     size_t faces = mesh.numFaces();
     if (std::find(known.begin(), known.end(), 0) == known.end()) return;
 
-    // Vertices at one place count as one: meshes may come unwelded.
-    std::vector<uint32_t> order(mesh.numVertices()), place(order.size());
-    std::iota(order.begin(), order.end(), 0u);
-    auto position = [&](uint32_t v) { return std::array{mesh.positions[3 * v], mesh.positions[3 * v + 1], mesh.positions[3 * v + 2]}; };
-    std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) { return position(a) < position(b); });
-    for (size_t i = 0; i < order.size(); ++i)
-        place[order[i]] = i && position(order[i]) == position(order[i - 1]) ? place[order[i - 1]] : order[i];
-
+    std::vector<uint32_t> place = firstAtPlace(mesh);
     struct Around { Colour sum{0, 0, 0}; uint32_t count = 0, firstHole = 0; };
     std::vector<Around> around(mesh.numVertices() + 1);
     Colour all{0, 0, 0};
@@ -256,11 +286,14 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
     size_t faces = mesh.numFaces();
     struct Scratch {
         std::vector<ProjectedVertex> seen;
-        std::vector<char> visible;
+        std::vector<uint8_t> visible;  // per vertex
         DepthRender depth;
     };
+    // Close to the edge of something nearer, a small error of the mesh would show that instead.
+    constexpr uint8_t seen = 1, clear = 2;
 
     logLine(" ------- computing score");
+    const std::vector<Eigen::Vector3f> normals = calmNormals(mesh);
     std::vector<uint64_t> best(faces);  // score's bits above, complement of the frame number below
     size_t stride = std::max<size_t>(faces / 20000, 1);
     std::vector<std::vector<Glimpse>> glimpses(frames.size());
@@ -274,18 +307,23 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
         s.visible.resize(s.seen.size());
         for (size_t v = 0; v < s.seen.size(); ++v) {
             const ProjectedVertex& p = s.seen[v];
-            s.visible[v] = insidePhotograph(p, camera) && notBehind(p.inverse, s.depth.at(p.x, p.y));
+            s.visible[v] = insidePhotograph(p, camera) && notBehind(p.inverse, s.depth.at(p.x, p.y)) ? seen : 0;
         }
+        s.depth.spreadNearest(4);
+        for (size_t v = 0; v < s.seen.size(); ++v)
+            if (s.visible[v] && 1 / s.seen[v].inverse < 1.05f / s.depth.at(s.seen[v].x, s.seen[v].y) + 0.1f) s.visible[v] |= clear;
         float sharp = sharpness(camera);
         for (size_t f = 0; f < faces; ++f) {
             const uint32_t* corner = &mesh.indices[3 * f];
-            if (!(s.visible[corner[0]] & s.visible[corner[1]] & s.visible[corner[2]])) continue;
+            int visible = s.visible[corner[0]] & s.visible[corner[1]] & s.visible[corner[2]];
+            if (!visible) continue;
             const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
-            float area = facingArea(a, b, c);
-            if (!(area > 0)) continue;
+            if (!(facingArea(a, b, c) > 0)) continue;
             Colour colour = sample(small, (a.x + b.x + c.x) / (3 * reduce), (a.y + b.y + c.y) / (3 * reduce));
             bool overexposed = colour.maxCoeff() > 250;  // its true colour is lost
-            float score = area * sharp * std::max(viewingCosine(mesh, corner, camera), 1e-3f) * (overexposed ? 0.1f : 1);
+            // Pixels for a piece of the surface, once more by the angle.
+            float cosine = std::max(normals[f].dot((camera.position - vertex(mesh, corner[0])).normalized()), 0.02f);
+            float score = sharp * a.inverse * a.inverse * cosine * cosine * (overexposed ? 0.1f : 1) * (visible & clear ? 1 : 0.1f);
             uint64_t mine = uint64_t(std::bit_cast<uint32_t>(score)) << 32 | ~uint32_t(i);
             std::atomic_ref slot(best[f]);
             uint64_t held = slot.load(std::memory_order_relaxed);

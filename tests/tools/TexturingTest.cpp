@@ -49,9 +49,9 @@ TEST(Texturing, ShowsTheTrueColoursOfADifficultScan) {
         float error, seamStep;  // at most
     };
     const Way ways[] = {
-        {"full", [](const auto& mesh, const auto& folder, const Job& job) { return texture_mesh(mesh, folder, folder, folder, 0, job); }, 15, 8},
-        {"quick", [](const auto& mesh, const auto& folder, const Job& job) { return quick_texture_mesh_full(mesh, folder, folder, job); }, 12, 3},
-        {"preview", [](const auto& mesh, const auto& folder, const Job& job) { return quick_texture_mesh(mesh, folder, folder, job); }, 12, 10},
+        {"full", [](const auto& mesh, const auto& folder, const Job& job) { return texture_mesh(mesh, folder, folder, folder, 0, job); }, 11, 6},
+        {"quick", [](const auto& mesh, const auto& folder, const Job& job) { return quick_texture_mesh_full(mesh, folder, folder, job); }, 11, 2},
+        {"preview", [](const auto& mesh, const auto& folder, const Job& job) { return quick_texture_mesh(mesh, folder, folder, job); }, 12, 7},
     };
     for (const Way& way : ways) {
         SCOPED_TRACE(way.name);
@@ -62,6 +62,6 @@ TEST(Texturing, ShowsTheTrueColoursOfADifficultScan) {
         EXPECT_LT(check.error, way.error);
         EXPECT_LT(check.seamStep, way.seamStep);
         EXPECT_LT(check.black, 1e-4f);
-        RecordProperty(std::string(way.name) + "Error", std::to_string(check.error));
+        RecordProperty(way.name, std::to_string(check.error) + " " + std::to_string(check.seamStep));
     }
 }
