@@ -292,9 +292,10 @@ std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const s
 
 // --- texture ---
 
-Texture::Texture(const Pixels8& image) {
-    Pixels8 first(std::max(1, image.width), std::max(1, image.height), 4, 255);
-    if (!image.empty()) parallelFor(size_t(image.height), [&](size_t y) {
+Texture::Texture(Pixels8 image) : width_(std::max(1, image.width)), height_(std::max(1, image.height)) {
+    const bool ready = image.channels == 4 && !image.empty();
+    Pixels8 first = ready ? std::move(image) : Pixels8(width_, height_, 4, 255);
+    if (!ready && !image.empty()) parallelFor(size_t(image.height), [&](size_t y) {
         const uint8_t* from = image.row(int(y));
         uint8_t* to = first.row(int(y));
         for (int x = 0; x < image.width; ++x, from += image.channels, to += 4)

@@ -91,14 +91,17 @@ std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const s
 /// An image on the surface of nodes. It never changes; its mipmaps are made at construction, off the drawing thread.
 class Texture {
 public:
-    /// Takes 1, 3 or 4 channels.
-    explicit Texture(const Pixels8& image);
-    const std::vector<Pixels8>& levels() const { return levels_; }  ///< 4 channels, halved down to one pixel
-    int width() const { return levels_[0].width; }
-    int height() const { return levels_[0].height; }
+    /// Takes 1, 3 or 4 channels; 4 need no conversion.
+    explicit Texture(Pixels8 image);
+    int width() const { return width_; }
+    int height() const { return height_; }
 
 private:
-    std::vector<Pixels8> levels_;
+    friend class Gl;
+    int width_, height_;
+    /// 4 channels, halved down to one pixel. The renderer empties them once the card has its copy,
+    /// as a scan's texture takes 350 MB.
+    mutable std::vector<Pixels8> levels_;
 };
 using TexturePtr = std::shared_ptr<const Texture>;
 

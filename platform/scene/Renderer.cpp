@@ -67,6 +67,8 @@ GLuint makeProgram(const std::string& vertex, const std::string& fragment, const
     return program;
 }
 
+}
+
 /// The context of the whole process, used by the renderer's thread only.
 class Gl {
 public:
@@ -277,7 +279,7 @@ GLuint Gl::upload(const TexturePtr& texture) {
     Image& image = textures_[texture.get()];
     if (image.name) return image.name;
     image.alive = texture;
-    const auto& levels = texture->levels();
+    const std::vector<Pixels8> levels = std::move(texture->levels_);
     GLint most;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &most);
     size_t first = 0;   // larger than the card takes: start with a smaller level
@@ -331,7 +333,7 @@ void Gl::fillScreen(GLuint program) {
     glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
-void setMatrices(const Frame& frame, const DrawItem& item) {
+static void setMatrices(const Frame& frame, const DrawItem& item) {
     const Matrix4f viewFromModel = frame.viewFromWorld * item.worldFromModel, clipFromModel = frame.clipFromView * viewFromModel;
     glUniformMatrix4fv(0, 1, false, clipFromModel.data());
     glUniformMatrix4fv(1, 1, false, viewFromModel.data());
@@ -443,7 +445,7 @@ void Gl::drawOutlines(const Frame& frame, Target& t, const std::vector<const Dra
 }
 
 /// What is drawn first: by rendering order, solid things before transparent ones, those from far to near.
-std::vector<const DrawItem*> drawingOrder(const Frame& frame) {
+static std::vector<const DrawItem*> drawingOrder(const Frame& frame) {
     struct Entry { const DrawItem* item; bool transparent; float away; };
     std::vector<Entry> entries;
     for (const DrawItem& item : frame.items) {
@@ -502,8 +504,6 @@ Picture Gl::draw(const Frame& frame) {
     glReadPixels(0, 0, t.width, t.height, GL_BGRA, GL_UNSIGNED_BYTE, picture.bgra.data());
     picture.milliseconds = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
     return picture;
-}
-
 }
 
 struct Renderer::State {

@@ -160,9 +160,9 @@ MeshModel toScnGeometry(const SimpleMesh& mesh) {
 }
 
 Result<TexturePtr> readTexture(const std::filesystem::path& path) {
-    auto image = readImage(path, 0);
+    auto image = readImage(path, 4);
     if (!image) return image.failure();
-    return std::make_shared<const Texture>(*image);
+    return std::make_shared<const Texture>(std::move(*image));
 }
 
 namespace {
@@ -248,7 +248,7 @@ DrawItem ground(const Box& box, const std::vector<const DrawItem*>& casters, con
     item.material.writesDepth = false;
     item.material.doubleSided = true;
     item.material.color = color;
-    item.material.texture = std::make_shared<const Texture>(image);
+    item.material.texture = std::make_shared<const Texture>(std::move(image));
     item.material.parameters = {cell, reach, 0, 0};
     item.worldFromModel.col(3) << box.center().x(), box.low.y() - 0.002f * wide, box.center().z(), 1;
     return item;
