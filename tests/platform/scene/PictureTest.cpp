@@ -123,6 +123,20 @@ TEST_F(PictureTest, OrderDepthAndBlending) {
     EXPECT_NEAR(at(draw(view, "on_top_fainter"), 200, 150).x(), 0.25f, 0.02f);
 }
 
+TEST_F(PictureTest, APictureLeavesNothingForTheNext) {
+    model->setGeometry(boxGeometry({0.6f, 0.6f, 0.6f}));
+    view.pointOfView->setPosition({0.7f, 0.6f, 2}), view.pointOfView->lookAt({0, 0, 0});
+    const Pixels8 before = draw(view, "before");
+    auto last = std::make_shared<Node>();   // drawn last, with every state turned round
+    last->setGeometry(planeGeometry(1, 1));
+    last->changeMaterial([](Material& m) { m.color.alpha = 0.3f, m.blend = Blend::Subtract, m.writesDepth = false, m.doubleSided = true; });
+    last->setAlwaysOnTop(true);
+    view.scene->root->addChild(last);
+    EXPECT_NE(draw(view, "between"), before);
+    last->removeFromParent();
+    EXPECT_EQ(draw(view, "after"), before);
+}
+
 TEST_F(PictureTest, SelectedNodesGetAnOutline) {
     applyVizMode(MeshVizMode::textured, *model, *view.pointOfView, texture);
     view.setupOutlineTechnique();
