@@ -114,7 +114,7 @@ struct FaceViewInfos {
         for (const auto& view : seen)
             for (const SeenFace& s : view) ++first[s.face + 1];
         for (size_t f = 0; f < faces; ++f) first[f + 1] += first[f];
-        infos.resize(first.back());
+        parallelResize(infos, first.back());
         std::vector<size_t> next(first.begin(), first.end() - 1);
         for (auto& view : seen) {
             for (const SeenFace& s : view) infos[next[s.face]++] = s.info;

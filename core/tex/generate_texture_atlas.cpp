@@ -133,7 +133,8 @@ TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Set
         atlas.faces.insert(atlas.faces.end(), patch.faces.begin(), patch.faces.end());
     }
     atlas.texcoords.resize(3 * atlas.faces.size());
-    atlas.image = Pixels8(size, size, 3);
+    atlas.image.width = atlas.image.height = size, atlas.image.channels = 3;
+    parallelResize(atlas.image.data, size_t(size) * size_t(size) * 3);
     auto put = [&](uint8_t* to, const Eigen::Vector3f& colour) {
         for (int c = 0; c < 3; ++c) to[c] = toByte(colour[c], settings.gamma_correction);
     };
