@@ -117,7 +117,6 @@ void global_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, 
 
     // Least squares: seams close, neighbours with one label change alike, and everything changes little.
     constexpr float smoothness = 0.1f * 0.1f, smallness = 0.0001f;
-    constexpr float usual = 0.05f;  // larger steps come from detail that is out of place, and would tint the surroundings
     std::vector<Eigen::Triplet<float>> entries;
     Eigen::VectorXf diagonal = Eigen::VectorXf::Constant(size, smallness);
     Eigen::MatrixX3f right = Eigen::MatrixX3f::Zero(size, 3);
@@ -127,10 +126,9 @@ void global_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, 
     };
     for (size_t v = 0; v < mesh.vertices.size(); ++v) {
         for (const Seam& seam : seams[v]) {
-            float trust = 1 / (1 + seam.difference.squaredNorm() / (usual * usual));
-            tie(seam.a, seam.b, trust);
-            right.row(Eigen::Index(seam.a)) += trust * seam.difference.transpose();
-            right.row(Eigen::Index(seam.b)) -= trust * seam.difference.transpose();
+            tie(seam.a, seam.b, 1);
+            right.row(Eigen::Index(seam.a)) += seam.difference.transpose();
+            right.row(Eigen::Index(seam.b)) -= seam.difference.transpose();
         }
         for (uint32_t w : adjacency[v].verts)
             for (size_t i = unknowns.first[v]; w > v && i < unknowns.first[v + 1]; ++i)

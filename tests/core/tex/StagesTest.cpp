@@ -1,0 +1,237 @@
+#include "core/base/OutputFile.h"
+#include "core/tex/acc/bvh_tree.h"
+#include "core/tex/data_costs.h"
+#include "core/tex/rectangular_bin.h"
+#include "core/tex/seam_leveling.h"
+#include "core/tex/texture_atlas.h"
+#include "core/tex/texture_mesh.h"
+#include "tests/support/PaintedRoom.h"
+
+#include <Eigen/Geometry>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace tex {
+namespace {
+
+zol::TriangleMesh triangles(std::vector<Eigen::Vector3f> vertices, std::vector<uint32_t> faces) {
+    zol::TriangleMesh mesh;
+    mesh.vertices = std::move(vertices), mesh.faces = std::move(faces);
+    mesh.ensure_normals();
+    return mesh;
+}
+
+// Around vertex 0 in the plane z = 0; open when `faces` is less than `corners`.
+zol::TriangleMesh fan(uint32_t corners, uint32_t faces) {
+    std::vector<Eigen::Vector3f> vertices{{0, 0, 0}};
+    std::vector<uint32_t> indices;
+    for (uint32_t i = 0; i < corners; ++i) vertices.emplace_back(std::cos(6.2832f * float(i) / float(corners)), std::sin(6.2832f * float(i) / float(corners)), 0);
+    for (uint32_t i = 0; i < faces; ++i) indices.insert(indices.end(), {0, i + 1, (i + 1) % corners + 1});
+    return triangles(vertices, indices);
+}
+
+TexturePatch patchOf(int width, int height) { return {1, {}, {}, PixelsF(width, height, 3)}; }
+
+}
+
+TEST(BVHTree, AgreesWithTestingEveryTriangle) {
+    std::mt19937 random(3);
+    std::uniform_real_distribution<float> unit(-1, 1);
+    auto point = [&] { return Eigen::Vector3f(unit(random), unit(random), unit(random)); };
+    std::vector<Eigen::Vector3f> vertices;
+    std::vector<uint32_t> faces;
+    for (uint32_t i = 0; i < 6000; ++i) faces.push_back(i);
+    for (uint32_t i = 0; i < 2000; ++i) {
+        Eigen::Vector3f corner = i % 4 ? point() : Eigen::Vector3f(0.5f, 0.5f, 0.5f);  // many share one place
+        vertices.push_back(corner);
+        for (int k = 0; k < 2; ++k) vertices.push_back(corner + 0.15f * point());
+    }
+    acc::BVHTree tree(faces, vertices);
+    int hits = 0;
+    for (int i = 0; i < 500; ++i) {
+        Eigen::Vector3f direction = i % 10 ? point().normalized().eval() : Eigen::Vector3f(0, 0, 1);
+        acc::Ray ray{point(), direction, 0.1f, 1.2f};
+        float nearest = INFINITY;
+        for (size_t f = 0; f < 2000; ++f) {
+            const Eigen::Vector3f &a = vertices[3 * f], &b = vertices[3 * f + 1], &c = vertices[3 * f + 2];
+            Eigen::Matrix3f system;
+            system << b - a, c - a, -ray.direction;
+            Eigen::Vector3f solution = system.inverse() * (ray.origin - a);
+            bool inside = solution[0] >= -0.001f && solution[1] >= -0.001f && solution[0] + solution[1] <= 1.001f;
+            if (inside && solution[2] >= ray.min_distance && solution[2] <= ray.max_distance) nearest = std::min(nearest, solution[2]);
+        }
+        acc::Hit hit;
+        ASSERT_EQ(tree.any_hit(ray), std::isfinite(nearest));
+        ASSERT_EQ(tree.first_hit(ray, hit), std::isfinite(nearest));
+        if (!std::isfinite(nearest)) continue;
+        EXPECT_NEAR(hit.distance, nearest, 1e-3f);
+        ++hits;
+    }
+    EXPECT_GT(hits, 100);
+}
+
+TEST(MeshAdjacency, TellsHowFacesLieAroundAVertex) {
+    auto bowTie = triangles({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {-1, 0, 0}, {-1, -1, 0}, {5, 5, 5}}, {0, 1, 2, 0, 3, 4});
+    EXPECT_EQ(MeshAdjacency(fan(5, 5))[0].vertex_class, VertexAdjacency::simple);
+    EXPECT_EQ(MeshAdjacency(fan(5, 4))[0].vertex_class, VertexAdjacency::border);
+    EXPECT_EQ(MeshAdjacency(fan(5, 4))[0].verts, (std::vector<uint32_t>{1, 2, 3, 4, 5}));
+    EXPECT_EQ(MeshAdjacency(bowTie)[0].vertex_class, VertexAdjacency::complex);
+    EXPECT_EQ(MeshAdjacency(bowTie)[5].vertex_class, VertexAdjacency::unreferenced);
+
+    auto threeOnAnEdge = triangles({{0, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}}, {0, 1, 2, 0, 1, 3, 0, 1, 4});
+    EXPECT_EQ(build_adjacency_graph(threeOnAnEdge, MeshAdjacency(threeOnAnEdge)).num_edges(), 3u);
+}
+
+TEST(TexturingEstimate, KeepsToTheBudget) {
+    auto estimate = [](size_t images, size_t faces, bool phone) {
+        return estimate_texturing_params({0.02f, phone, faces, faces / 2, images});
+    };
+    struct Case { size_t images, faces; bool phone; int step; float scale; };
+    for (const Case& c : {Case{24, 20000, false, 1, 1.f}, {25, 20000, false, 1, 0.9f}, {300, 300000, false, 1, 0.5f}, {451, 20000, false, 2, 0.5f}}) {
+        auto found = estimate(c.images, c.faces, c.phone);
+        EXPECT_EQ(found.image_step_size, c.step) << c.images;
+        EXPECT_NEAR(found.image_scale_factor, c.scale, 1e-4f) << c.images;
+    }
+    EXPECT_LT(estimate(100, 1'000'000, true).image_scale_factor, estimate(100, 1'000'000, false).image_scale_factor);
+    EXPECT_THROW(estimate(100, 50'000'000, true), std::invalid_argument);
+}
+
+TEST(PhotometricOutliers, OnlyTheOddOneLosesItsQuality) {
+    std::vector<FaceViewInfo> infos(12);
+    for (size_t i = 0; i < infos.size(); ++i) {
+        float unrest = 0.05f * std::sin(float(3 * i));
+        infos[i].quality = 1;
+        infos[i].mean_colour = {0.5f + unrest, 0.5f + 0.05f * std::cos(float(5 * i)), 0.5f - 0.04f * std::sin(float(7 * i))};
+    }
+    infos[4].mean_colour = {0.9f, 0.1f, 0.8f};
+    std::span<FaceViewInfo> three = std::span(infos).subspan(3, 3);
+    remove_photometric_outliers(three);
+    EXPECT_EQ(three[1].quality, 1);  // too few to tell who is right
+    remove_photometric_outliers(infos);
+    for (size_t i = 0; i < infos.size(); ++i) EXPECT_EQ(infos[i].quality < 0.5f, i == 4) << i;
+}
+
+TEST(RectangularBin, PlacesWithoutOverlap) {
+    RectangularBin small(100, 100);
+    EXPECT_EQ(small.insert(30, 40), (Rect{0, 0, 30, 40}));
+    EXPECT_EQ(small.insert(70, 40), (Rect{30, 0, 100, 40}));
+    EXPECT_FALSE(small.insert(100, 61));
+    EXPECT_EQ(small.insert(100, 60), (Rect{0, 40, 100, 100}));
+    EXPECT_FALSE(small.insert(1, 1));
+
+    std::mt19937 random(1);
+    RectangularBin bin(300, 300);
+    Pixels8 taken(300, 300);
+    for (int i = 0; i < 400; ++i)
+        if (auto rect = bin.insert(1 + int(random() % 40), 1 + int(random() % 40))) {
+            for (int y = rect->min_y; y < rect->max_y; ++y)
+                for (int x = rect->min_x; x < rect->max_x; ++x) ASSERT_EQ(taken.at(x, y)++, 0);
+        }
+}
+
+TEST(TextureAtlas, GuessesItsSize) {
+    struct Case { int count, width, height, size; };
+    for (const Case& c : {Case{0, 0, 0, 256}, {1, 10, 10, 256}, {1, 1000, 1000, 2048}, {1, 2000, 2000, 4096}, {10, 500, 500, 2048}, {1, 8184, 8, 16384}})
+        EXPECT_EQ(calculate_texture_size(std::vector<TexturePatch>(size_t(c.count), patchOf(c.width, c.height))), c.size) << c.width;
+}
+
+// A photograph of the room, with a few faces that pretend to be unseen.
+TEST(SeamLeveling, FillsAHoleFromItsSurroundings) {
+    TemporaryFolder folder;
+    painted_room::saveMesh(folder.path(), painted_room::mesh(0.1f));
+    auto camera = painted_room::cameraAt(0, 640, 480);
+    painted_room::saveFrame(folder.path(), 0, camera, painted_room::photograph(camera));
+    zol::TriangleMesh mesh = zol::load_obj_mesh(folder.path() / "export.obj");
+    mesh.ensure_normals();
+    const Settings settings(0);
+    std::vector<TextureView> views = generate_texture_views(folder.path(), folder.path(), {0.1f, false, mesh.num_faces(), mesh.vertices.size(), 0}, settings);
+    SparseTable costs = compute_data_costs(mesh, views, settings);
+    const MeshAdjacency adjacency(mesh);
+    UniGraph graph = build_adjacency_graph(mesh, adjacency);
+    for (size_t f = 0; f < graph.num_nodes(); ++f) graph.set_label(f, costs.column(f).empty() ? 0 : 1);
+
+    // The second ring around a vertex must be seen as well, so that the hole has a border.
+    uint32_t middle = 0;
+    auto seen = [&](uint32_t v) {
+        return adjacency[v].vertex_class == VertexAdjacency::simple &&
+               std::all_of(adjacency[v].faces.begin(), adjacency[v].faces.end(), [&](uint32_t f) { return graph.get_label(f) == 1; });
+    };
+    while (!seen(middle) || !std::all_of(adjacency[middle].verts.begin(), adjacency[middle].verts.end(), seen)) ASSERT_LT(++middle, mesh.vertices.size());
+    for (uint32_t f : adjacency[middle].faces) graph.set_label(f, 0);
+
+    auto [patches, projections] = generate_texture_patches(graph, mesh, adjacency, views, settings);
+    global_seam_leveling(graph, mesh, adjacency, projections, patches);
+    local_seam_leveling(graph, mesh, projections, patches, settings);
+    auto filled = std::find_if(patches.begin(), patches.end(), [&](const TexturePatch& patch) { return patch.label == 0 && patch.faces.size() == adjacency[middle].faces.size(); });
+    ASSERT_NE(filled, patches.end());
+    Eigen::Vector3f truth = painted_room::colourAt(mesh.vertices[middle]) / 255;
+    for (size_t i = 0; i < filled->validity_mask.data.size(); ++i)
+        if (filled->validity_mask.data[i]) {
+            EXPECT_LT((Eigen::Vector3f::Map(&filled->image.data[3 * i]) - truth).cwiseAbs().maxCoeff(), 0.15f);
+        }
+}
+
+TEST(FillHole, NamesWhatCantBeFilled) {
+    // A tetrahedron without any view has no border; a fan's border is that of the mesh.
+    auto closed = triangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {0, 2, 1, 0, 1, 3, 1, 2, 3, 2, 0, 3});
+    auto open = fan(6, 6), large = fan(120, 120);
+    auto result = [](const zol::TriangleMesh& mesh) {
+        std::vector<uint32_t> all(mesh.num_faces());
+        for (uint32_t f = 0; f < all.size(); ++f) all[f] = f;
+        std::vector<TexturePatch> patches;
+        HoleFill found = fill_hole(all, mesh, MeshAdjacency(mesh), VertexProjections(mesh.vertices.size()), patches);
+        EXPECT_TRUE(patches.empty());
+        return found;
+    };
+    EXPECT_EQ(result(closed), HoleFill::no_border);
+    EXPECT_EQ(result(open), HoleFill::no_disk);
+    EXPECT_EQ(result(large), HoleFill::too_many_verts);
+}
+
+}
+
+TEST(TextureMesh, AFailureKeepsTheEarlierModelAndTellsWhy) {
+    TemporaryFolder folder;
+    const std::string scan = folder.path(), mesh = scan + "/export.obj", earlier = scan + "/textured_output.obj";
+    ASSERT_TRUE(writeFile(earlier, "earlier"));
+    painted_room::saveMesh(folder.path(), painted_room::mesh(1));
+    auto reason = [&](const std::string& meshPath, const std::string& output) {
+        Job job;
+        EXPECT_EQ(texture_mesh(meshPath, scan, scan, output, 0, job).success, 0);
+        EXPECT_EQ(*readFile(earlier), "earlier");
+        return job.reason();
+    };
+    EXPECT_NE(reason(mesh, scan), "");  // no photographs
+    auto camera = painted_room::cameraAt(0, 64, 48);
+    painted_room::saveFrame(folder.path(), 0, camera, painted_room::photograph(camera));
+    EXPECT_EQ(reason(mesh, scan + "/missing"), "Destination directory does not exist!");
+    EXPECT_NE(reason(scan + "/missing.obj", scan), "");
+    ASSERT_TRUE(writeFile(scan + "/empty.obj", "v 0 0 0\n"));
+    EXPECT_NE(reason(scan + "/empty.obj", scan), "");
+    ASSERT_TRUE(writeFile(scan + "/away.obj", "v 9 9 9\nv 9 8 9\nv 8 9 9\nf 1 2 3\n"));
+    EXPECT_EQ(reason(scan + "/away.obj", scan), "no face could be textured");
+    auto upright = painted_room::cameraAt(0, 48, 64);
+    painted_room::saveFrame(folder.path(), 0, upright, painted_room::photograph(upright));
+    EXPECT_EQ(reason(mesh, scan), "The photographs must be wider than high.");
+}
+
+// Every option works, the files never depend on timing, and a textured model can be textured again.
+TEST(TextureMesh, GivesTheSameFilesEachTime) {
+    TemporaryFolder folder;
+    const std::string scan = folder.path(), mesh = scan + "/export.obj", obj = scan + "/textured_output.obj", jpg = scan + "/textured_output.jpg";
+    painted_room::saveMesh(folder.path(), painted_room::mesh(0.15f));
+    for (int i = 0; i < 12; ++i) {
+        auto camera = painted_room::cameraAt(float(i) / 12, 320, 240);
+        painted_room::saveFrame(folder.path(), i, camera, painted_room::photograph(camera));
+    }
+    for (uint32_t options : {0u, uint32_t(tex::TEXTURING_LOCAL_SEAM_LEVELING | tex::TEXTURING_GAMMA_CORRECTION), uint32_t(tex::TEXTURING_TRUE_DEPTH)}) {
+        ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, options).success, 1);
+        std::string model = *readFile(obj), picture = *readFile(jpg);
+        auto first = texture_mesh(mesh, scan, scan, scan, options);
+        EXPECT_TRUE(model == *readFile(obj) && picture == *readFile(jpg));
+        auto again = texture_mesh(obj, scan, scan, scan, options);
+        EXPECT_EQ(again.success, 1);
+        EXPECT_NEAR(double(again.numFaces), double(first.numFaces), 0.02 * double(first.numFaces));
+    }
+}
