@@ -1,6 +1,5 @@
 #include "core/Fusion/Fusion.h"
 
-#include "core/base/Parallel.h"
 
 #include <algorithm>
 
@@ -25,7 +24,7 @@ Eigen::Matrix4f Fusion::arkitToInternal(const Eigen::Matrix4f& worldFromCamera) 
 }
 
 bool Fusion::processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) {
-    if (depth.empty() || !beginFrame()) return false;
+    if (depth.empty() || !beginFrame(worldFromCamera)) return false;
     integrate([this, depth = depth, pose = arkitToInternal(worldFromCamera)]() mutable {
         if (setup_.use_weird_depth_offset)
             for (float& d : depth.data) d -= depthOffset;
@@ -34,10 +33,8 @@ bool Fusion::processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFrom
     return true;
 }
 
-void Fusion::paint(const Eigen::Matrix4f& volumeFromCamera) {
-    parallelFor(seen_.size(), [&](size_t i) {
-        Eigen::Array4f::Map(&image_.data[i * 4]) = shade(seen_[i], volumeFromCamera, 2);
-    }, 4096);
+void Fusion::show(const std::vector<Eigen::Array4f>& colors) {
+    std::copy_n(colors[0].data(), image_.data.size(), image_.data.data());
 }
 
 ColorRenderBuffer Fusion::getColorRenderBuffer() {

@@ -25,7 +25,8 @@ private:
     const VoxelVolume& volume() const override { return pipeline_->volume(); }
     CameraParameters camera() const override;
     Eigen::Matrix4f volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const override { return arkitToInternal(worldFromCamera); }
-    void paint(const Eigen::Matrix4f& volumeFromCamera) override;
+    int leastWeight() const override { return 2; }
+    void show(const std::vector<Eigen::Array4f>& colors) override;
 
     std::unique_ptr<kinectfusion::Pipeline> pipeline_;
     Eigen::Vector3f volumeFromWorld_ = Eigen::Vector3f::Zero();  ///< a translation

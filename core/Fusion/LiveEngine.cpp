@@ -46,7 +46,9 @@ void SerialWorker::work() {
 
 void LiveEngine::setup(const FusionSetupArgs& args) { setup_ = args; }
 
-bool LiveEngine::beginFrame() { return !rendering_ && !integrating_.exchange(true); }
+bool LiveEngine::beginFrame(const Eigen::Matrix4f& worldFromCamera) {
+    return worldFromCamera.allFinite() && !rendering_ && !integrating_.exchange(true);
+}
 
 void LiveEngine::integrate(std::function<void()> task) {
     worker_.run([this, task = std::move(task)] {
@@ -64,7 +66,7 @@ void LiveEngine::runAndWait(std::function<void()> task) {
 }
 
 void LiveEngine::surfacePrediction(const Eigen::Matrix4f& worldFromCamera) {
-    if (rendering_.exchange(true)) return;
+    if (!worldFromCamera.allFinite() || rendering_.exchange(true)) return;
     worker_.run([this, worldFromCamera] {
         struct End {
             std::atomic<bool>& flag;
@@ -73,7 +75,8 @@ void LiveEngine::surfacePrediction(const Eigen::Matrix4f& worldFromCamera) {
         if (!volume().numBlocks()) return;
         const Eigen::Matrix4f pose = volumeFromCamera(worldFromCamera);
         raycast(volume(), camera().scaledTo(setup_.render_width, setup_.render_height), pose, seen_);
+        paintSurface(seen_, setup_.render_width, pose, float(leastWeight()), colors_);
         std::lock_guard lock(picture_);
-        paint(pose);
+        show(colors_);
     });
 }

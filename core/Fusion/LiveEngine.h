@@ -40,8 +40,9 @@ public:
     void finish() override { worker_.finish(); }
 
 protected:
-    /// Takes the turn of a frame, which ends with the task of `integrate`. False while the engine is busy.
-    bool beginFrame();
+    /// Takes the turn of a frame, which ends with the task of `integrate`. False while the engine is busy,
+    /// and for a pose that is none.
+    bool beginFrame(const Eigen::Matrix4f& worldFromCamera);
     void integrate(std::function<void()> task);
     /// Runs on the engine's thread and waits for it.
     void runAndWait(std::function<void()> task);
@@ -50,14 +51,17 @@ protected:
     virtual CameraParameters camera() const = 0;
     /// From an AR pose to the volume, in image axes.
     virtual Eigen::Matrix4f volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const = 0;
-    /// Fills the colour buffer from `seen_`.
-    virtual void paint(const Eigen::Matrix4f& volumeFromCamera) = 0;
+    /// The frames that a surface needs to be saved.
+    virtual int leastWeight() const = 0;
+    /// Fills the colour buffer.
+    virtual void show(const std::vector<Eigen::Array4f>& colors) = 0;
 
     FusionSetupArgs setup_;
-    std::vector<SurfacePoint> seen_;
     std::mutex picture_;
 
 private:
+    std::vector<SurfacePoint> seen_;
+    std::vector<Eigen::Array4f> colors_;
     std::atomic<bool> integrating_ = false, rendering_ = false;
     SerialWorker worker_;
 };

@@ -2,13 +2,11 @@
 
 #include "core/Fusion/MarchingCubes.h"
 #include "core/base/Log.h"
-#include "core/base/Parallel.h"
 
 #include <cmath>
 
 namespace {
 constexpr float leastDepth = 0.02f, leastFusedDepth = 0.06f;
-constexpr int leastWeight = 4;  ///< frames that a surface needs
 }  // namespace
 
 void OVFusion::setup(const FusionSetupArgs& args) {
@@ -59,7 +57,7 @@ bool OVFusion::processARFrame(const DepthFrame& frame) {
         logLine(" -- depth was null, return");
         return false;
     }
-    if (!beginFrame()) return false;
+    if (!beginFrame(frame.worldFromCamera)) return false;
     CameraParameters camera{setup_.image_width, setup_.image_height, frame.intrinsics(0, 0), frame.intrinsics(1, 1),
                             frame.intrinsics(0, 2), frame.intrinsics(1, 2)};
     integrate([this, camera, depth = maskedDepth(frame), pose = flipCameraAxes(frame.worldFromCamera)] {
@@ -75,11 +73,8 @@ bool OVFusion::processARFrame(const DepthFrame& frame) {
 
 Eigen::Matrix4f OVFusion::volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const { return flipCameraAxes(worldFromCamera); }
 
-void OVFusion::paint(const Eigen::Matrix4f& volumeFromCamera) {
-    parallelFor(seen_.size(), [&](size_t i) {
-        const Eigen::Array4f color = shade(seen_[i], volumeFromCamera, leastWeight) * 255 + 0.5f;
-        for (int c = 0; c < 4; ++c) image_.data[i * 4 + size_t(c)] = uint8_t(color[c]);
-    }, 4096);
+void OVFusion::show(const std::vector<Eigen::Array4f>& colors) {
+    for (size_t i = 0; i < image_.data.size(); ++i) image_.data[i] = uint8_t(colors[i / 4][long(i % 4)] * 255 + 0.5f);
 }
 
 ColorRenderBuffer OVFusion::getColorRenderBuffer() {
@@ -89,7 +84,7 @@ ColorRenderBuffer OVFusion::getColorRenderBuffer() {
 SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path, const Job& job) {
     SaveAnchorReturnInfo written;
     runAndWait([&] {
-        const IsoMesh mesh = marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight});
+        const IsoMesh mesh = marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight()});
         OutputFile file(path);
         written = append_mesh_obj(mesh, file, 0, volume_->voxelScale, Eigen::Vector3f::Zero());
         if (auto saved = file.commit()) written.success = 1;

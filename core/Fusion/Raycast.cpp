@@ -253,12 +253,42 @@ void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Ei
     }, 4);
 }
 
-Eigen::Array4f shade(const SurfacePoint& point, const Eigen::Matrix4f& worldFromCamera, float fullWeight) {
+void paintSurface(const std::vector<SurfacePoint>& image, int width, const Eigen::Matrix4f& worldFromCamera, float fullWeight,
+                  std::vector<Eigen::Array4f>& colors) {
     const Eigen::Array3f clay(0.93f, 0.925f, 0.91f), shadow(0.30f, 0.33f, 0.40f);
-    if (point.normal.isZero()) return {0.6f, 0.6f, 0.6f, 0};
     // The light stands above the camera's left shoulder.
-    const Eigen::Vector3f light = worldFromCamera.topLeftCorner<3, 3>() * Eigen::Vector3f(-0.35f, -0.45f, -0.82f);
-    const float lit = std::max(point.normal.dot(light), 0.f), sky = 0.5f + 0.5f * point.normal.y();
-    const Eigen::Array3f color = shadow + (clay - shadow) * std::min(0.8f * lit + 0.25f * sky, 1.f);
-    return {color.x(), color.y(), color.z(), std::min(point.weight / fullWeight, 1.f)};
+    const Eigen::Vector3f lamp = worldFromCamera.topLeftCorner<3, 3>() * Eigen::Vector3f(-0.35f, -0.45f, -0.82f);
+    struct Tone {
+        float light = 0.5f, alpha = 0;
+    };
+    std::vector<Tone> tones(image.size());
+    parallelFor(image.size(), [&](size_t i) {
+        const SurfacePoint& point = image[i];
+        if (!(point.weight > 0)) return;
+        const float turned = 0.5f + 0.5f * point.normal.dot(lamp), sky = 0.5f + 0.5f * point.normal.y();
+        tones[i] = {std::min(0.85f * turned * turned + 0.2f * sky, 1.f), std::min(point.weight / fullWeight, 1.f)};
+    }, 4096);
+
+    colors.resize(image.size());
+    const int height = int(image.size()) / width;
+    parallelFor(size_t(height), [&](size_t row) {
+        for (int x = 0; x < width; ++x) {
+            // A single pixel that stands out from all its neighbours is a speck at an edge.
+            Tone least{1, 1}, most{0, 0};
+            for (int v = std::max(int(row) - 1, 0); v <= std::min(int(row) + 1, height - 1); ++v)
+                for (int u = std::max(x - 1, 0); u <= std::min(x + 1, width - 1); ++u) {
+                    const Tone& near = tones[size_t(v * width + u)];
+                    if (u == x && v == int(row)) continue;
+                    least.alpha = std::min(least.alpha, near.alpha);
+                    most.alpha = std::max(most.alpha, near.alpha);
+                    if (near.alpha == 0) continue;
+                    least.light = std::min(least.light, near.light);
+                    most.light = std::max(most.light, near.light);
+                }
+            Tone tone = tones[row * size_t(width) + size_t(x)];
+            tone.alpha = std::clamp(tone.alpha, least.alpha, most.alpha);
+            if (least.light <= most.light) tone.light = std::clamp(tone.light, least.light, most.light);
+            colors[row * size_t(width) + size_t(x)] << shadow + (clay - shadow) * tone.light, tone.alpha;
+        }
+    }, 16);
 }

@@ -13,6 +13,7 @@ struct SurfacePoint {
 void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
              std::vector<SurfacePoint>& image);
 
-/// The colour of a point in matt clay lit from the camera, with an alpha that grows to 1 while the first
-/// `fullWeight` frames agree.
-Eigen::Array4f shade(const SurfacePoint& point, const Eigen::Matrix4f& worldFromCamera, float fullWeight);
+/// Draws what `raycast` saw as matt clay lit from the camera, RGBA from 0 to 1. Alpha grows to 1 while the
+/// first `fullWeight` frames agree on the surface.
+void paintSurface(const std::vector<SurfacePoint>& image, int width, const Eigen::Matrix4f& worldFromCamera, float fullWeight,
+                  std::vector<Eigen::Array4f>& colors);
