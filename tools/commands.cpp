@@ -5,6 +5,7 @@ extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
 extern const Command fuseCommand;
 extern const Command textureCommand;
+extern const Command exportCommand, cloudCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
@@ -21,6 +22,8 @@ const std::vector<Command>& commands() {
         captureCommand,
         fuseCommand,
         textureCommand,
+        exportCommand,
+        cloudCommand,
         viewCommand,
         screenCommand,
     };

@@ -3,23 +3,25 @@
 root=$(dirname "$(realpath "${BASH_SOURCE[0]}")")/..
 root=$(realpath "$root")
 build=${ORVALIS_BUILD:-$root/build}
+packages=("$root/packages.txt")
 
 install_missing() {
     # The state changes with every installation, so the usual check costs 2 ms.
-    local state missing sudo=
-    state=$(stat -c '%i %Y %s' "$root/packages.txt" /var/lib/dpkg/status)
-    [ -f "$build/state" ] && [ "$state" = "$(<"$build/state")" ] && return
+    local state missing sudo= known=$build/state-${#packages[@]}
+    state=$(stat -c '%i %Y %s' "${packages[@]}" /var/lib/dpkg/status)
+    [ -f "$known" ] && [ "$state" = "$(<"$known")" ] && return
     local wanted
-    wanted=$(sed 's/#.*//' "$root/packages.txt" | tr -s ' \n' '\n')
+    wanted=$(sed 's/#.*//' "${packages[@]}" | tr -s ' \n' '\n')
     missing=$(comm -23 <(sort -u <<<"$wanted" | sed '/^$/d') \
         <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^ii  //p' | sort -u))
+    command -v npm > /dev/null && missing=$(grep -vx npm <<<"$missing" || true)    # it came with another Node.js
     if [ -n "$missing" ]; then
         [ "$(id -u)" = 0 ] || sudo=sudo
         echo "Installing" $missing >&2
         quietly $sudo apt-get update
         quietly $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends $missing
     fi
-    stat -c '%i %Y %s' "$root/packages.txt" /var/lib/dpkg/status > "$build/state"
+    stat -c '%i %Y %s' "${packages[@]}" /var/lib/dpkg/status > "$known"
 }
 
 # Shows a command's output only when it fails.

@@ -112,6 +112,7 @@ public:
     }};
     static inline Setting<bool> surveyRemindLastEnabled{"survey_remind_last_enabled", false};
     static inline Setting<int64_t> surveyRemindLastMinutesDifference{"survey_remind_last_minutes_difference", 48};
+    static inline Setting<std::string> p3dinDisplayName{"p3dinDisplayName", std::string("P3din")};
     /// Typed into "Console Passcode", it offers to show the debug console.
     static inline Setting<std::string> consoleAccessCode{"consoleAccessCode", std::string("9164")};
 

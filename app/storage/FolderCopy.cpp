@@ -1,5 +1,6 @@
-#include "app/storage/Scan.h"
+#include "app/storage/FolderCopy.h"
 
+#include "app/storage/Scan.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -11,8 +12,6 @@
 
 namespace fs = std::filesystem;
 
-namespace {
-/// Copies all but half-written files of a running save. Throws std::filesystem::filesystem_error.
 void copyFolder(const fs::path& from, const fs::path& to) {
     std::vector<fs::path> files;
     for (fs::recursive_directory_iterator entry(from), end; entry != end; ++entry) {
@@ -28,13 +27,11 @@ void copyFolder(const fs::path& from, const fs::path& to) {
     parallelFor(files.size(), [&](size_t i) { fs::copy_file(from / files[i], to / files[i]); }, 8);
 }
 
-/// Gives `from` the name `to` unless something has it already. Zero or the error number.
 int renameToFree(const fs::path& from, const fs::path& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
     if (errno != EINVAL) return errno;
     if (std::error_code error; fs::exists(to, error)) return EEXIST;  // a file system without that flag
     return std::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
-}
 }
 
 Result<fs::path> Scan::duplicate() const {

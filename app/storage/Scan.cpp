@@ -5,6 +5,7 @@
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
+#include "core/exporters/MeshToCloud.h"
 #include "platform/preferences/Folders.h"
 
 #include <algorithm>
@@ -54,7 +55,14 @@ std::string localTime(const char* format) {
     return {text, std::strftime(text, sizeof text, format, &parts)};
 }
 
-std::string safeFileName(const std::string& title) { return whitespaceToUnderscores(sanitizedFileName(title)); }
+/// File systems take names of 255 bytes; the time and the extension need some of them.
+std::string safeFileName(const std::string& title) {
+    std::string name = whitespaceToUnderscores(sanitizedFileName(title));
+    if (name.size() < 240) return name;
+    size_t end = 239;
+    while (end && (name[end] & 0xC0) == 0x80) --end;  // within a character
+    return name.substr(0, end);
+}
 
 /// Shortest form that reads back, always with a decimal point or an exponent.
 std::string coordinateText(double value) {
@@ -197,6 +205,12 @@ std::string Scan::exportFileName(std::optional<std::string> extension, const std
     std::transform(extension->begin(), extension->end(), extension->begin(),
                    [](unsigned char c) { return char(std::tolower(c)); });
     return name + "." + *extension;
+}
+
+Result<void> Scan::exportPointCloud(const fs::path& output, float voxelSize) const {
+    const auto mesh = meshURL();
+    if (!mesh) return Failure{"No valid model found"};
+    return convert_mesh_to_cloud(*mesh, url / "textured_output.jpg", output, voxelSize, {.colorsCommaSeparated = true});
 }
 
 void Scan::revertToOriginalMesh() {

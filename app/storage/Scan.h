@@ -75,6 +75,9 @@ public:
     /// from `folder` when given. Colour images are found in the scan folder too.
     std::vector<CameraFrame> loadCameraFrames(const std::filesystem::path& folder = {}, bool requireImages = false) const;
 
+    /// Writes the best model as a point cloud in the format that the extension names, one point for every `voxelSize` metres.
+    Result<void> exportPointCloud(const std::filesystem::path& output, float voxelSize) const;
+
     /// Moves the scan in its world: the poses of all frames, and the models when asked for.
     /// Everything is prepared aside first; after a failure nothing has moved.
     Result<void> applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const;

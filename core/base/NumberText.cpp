@@ -30,8 +30,8 @@ char* writeDigits(char* end, Unsigned digits, int decimals, bool trim) {
 /// Values that a float holds, most of what we write, ten times faster than the general way:
 /// their 24 bits times a power of ten are exact in a double, and so is the rounding.
 bool appendFloat(std::string& text, double value, int decimals, bool trim) {
-    constexpr uint32_t powers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000, 1000000000};
-    if (decimals < 0 || decimals > 9 || !(std::fabs(value) < 1e9) || double(float(value)) != value) return false;
+    constexpr double powers[] = {1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12};
+    if (decimals < 0 || decimals > 12 || !(std::fabs(value) * powers[decimals] < 1e18) || double(float(value)) != value) return false;
     const auto digits = uint64_t(std::llrint(std::fabs(value) * powers[decimals]));
 
     char buffer[24];
@@ -57,13 +57,14 @@ void appendFixed(std::string& text, double value, int decimals) {
     if (!appendFloat(text, value, decimals, false)) append(text, value, std::chars_format::fixed, decimals);
 }
 
-void appendGeneral(std::string& text, double value) {
-    double size = std::fabs(value);
-    int decimals = 5;
+void appendGeneral(std::string& text, double value, int digits) {
+    double size = std::fabs(value), largest = 9;
+    int decimals = digits - 1;
     if (size >= 10) for (double limit = 10; size >= limit; limit *= 10) --decimals;
-    else for (double limit = 1; size < limit && decimals < 9; limit /= 10) ++decimals;
-    bool plain = size == 0 || (size >= 0.0001 && size < 999999);  // beyond, "%g" switches to exponents
-    if (!plain || !appendFloat(text, value, decimals, true)) append(text, value, std::chars_format::general, 6);
+    else for (double limit = 1; size < limit && decimals < digits + 3; limit /= 10) ++decimals;
+    for (int i = 1; i < digits; ++i) largest = largest * 10 + 9;
+    bool plain = size == 0 || (size >= 0.0001 && size < largest);  // beyond, "%g" switches to exponents
+    if (!plain || !appendFloat(text, value, decimals, true)) append(text, value, std::chars_format::general, digits);
 }
 void appendNumber(std::string& text, double value) { append(text, value); }
 void appendNumber(std::string& text, float value) { append(text, value); }

@@ -6,8 +6,8 @@
 /// Appends `value` as printf's "%.<decimals>f" would in the C locale. Not finite: "nan", "inf", "-inf".
 void appendFixed(std::string& text, double value, int decimals);
 
-/// Appends `value` as printf's "%g" would in the C locale: six significant digits.
-void appendGeneral(std::string& text, double value);
+/// Appends `value` as printf's "%.<digits>g" would in the C locale: with that many significant digits.
+void appendGeneral(std::string& text, double value, int digits = 6);
 
 /// Appends the shortest text that reads back as the same value.
 void appendNumber(std::string& text, double value);

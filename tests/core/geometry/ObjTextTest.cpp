@@ -131,9 +131,11 @@ TEST(NumberText, WritesAsPrintfDoes) {
             std::snprintf(expected, sizeof expected, "%.*f", decimals, value);
             ASSERT_EQ(text, expected);
         }
-        std::string text;
-        appendGeneral(text, value);
-        std::snprintf(expected, sizeof expected, "%g", value);
-        ASSERT_EQ(text, expected);
+        for (int digits : {6, 8}) {
+            std::string text;
+            appendGeneral(text, value, digits);
+            std::snprintf(expected, sizeof expected, "%.*g", digits, value);
+            ASSERT_EQ(text, expected);
+        }
     }
 }

@@ -1,0 +1,128 @@
+#include "core/exporters/ModelUtils.h"
+
+#include "core/base/OutputFile.h"
+#include "core/exporters/SimpleObj.h"
+#include "core/exporters/UsdzPacker.h"
+#include "core/exporters/usd/Layer.h"
+#include "core/geometry/ObjText.h"
+
+#include <optional>
+
+namespace fs = std::filesystem;
+
+namespace {
+// The header stops where the writer of the mesh goes on, the footer begins where it ends.
+const std::string header = R"(#usda 1.0
+(
+    customLayerData = {
+        string creator = "Orvalis"
+        string url = ")" + std::string(productAddress) + R"("
+    }
+    defaultPrim = "scan"
+    metersPerUnit = 1.0
+    upAxis = "Y"
+)
+
+def Xform "scan" (
+    assetInfo = {
+        string name = "scan"
+    }
+    kind = "component"
+)
+{
+    def Scope "Geom"
+    {
+        def Mesh "default" (
+            prepend apiSchemas = ["MaterialBindingAPI"]
+        )
+        {
+            float3[] extent =)";
+
+// The texture is shown as emitted light, since the photographs hold the light already.
+constexpr const char* footer = R"(uniform token subdivisionScheme = "none"
+        }
+    }
+
+    def Scope "Materials"
+    {
+        def Material "defaultMaterial"
+        {
+            token outputs:surface.connect = </scan/Materials/defaultMaterial/surfaceShader.outputs:surface>
+
+            def Shader "surfaceShader"
+            {
+                uniform token info:id = "UsdPreviewSurface"
+                color3f inputs:emissiveColor.connect = </scan/Materials/defaultMaterial/diffuseColor_texture.outputs:rgb>
+                float inputs:metallic = 0
+                float inputs:roughness = 1
+                color3f inputs:diffuseColor = (0.0, 0.0, 0.0)
+                token outputs:surface
+            }
+
+            def Shader "uvReader_st"
+            {
+                uniform token info:id = "UsdPrimvarReader_float2"
+                token inputs:varname = "st"
+                float2 outputs:result
+            }
+
+            def Shader "diffuseColor_texture"
+            {
+                uniform token info:id = "UsdUVTexture"
+                asset inputs:file = "__texture__"
+                float2 inputs:st.connect = </scan/Materials/defaultMaterial/uvReader_st.outputs:result>
+                float3 outputs:rgb
+            }
+        }
+    }
+})";
+
+/// Layers are written where no other export meets them.
+template <class Work>
+Result<void> inFolderOfItsOwn(const fs::path& neighbour, Work work) {
+    std::optional<TemporaryFolder> folder;
+    try {
+        folder.emplace(fs::absolute(neighbour).parent_path());
+    } catch (const fs::filesystem_error& error) {
+        return Failure{"Can't write \"" + neighbour.string() + "\": " + error.code().message()};
+    }
+    return work(folder->path());
+}
+}
+
+Result<void> ModelUtils::exportTexturedUSDC(const fs::path& obj, const std::string& texture, const fs::path& usdc) {
+    const fs::path usda = usdc.parent_path() / (usdc.stem().string() + ".usda");
+    auto written = convertObjToUSDA(obj, usda, texture, header, footer);
+    if (written) written = convertUSDA(usda, usdc);
+    std::error_code ignored;
+    fs::remove(usda, ignored);
+    return written;
+}
+
+Result<void> ModelUtils::exportUntexturedUSDC(const fs::path& obj, const fs::path& usdc) {
+    auto model = SimpleObj::read(obj);
+    if (!model) return model.failure();
+    usd::Prim scan{"Xform", "scan", "component", {{"name", "scan"}}};
+    scan.children.push_back(model->makeGeometry());
+    return usd::writeBinary({{{"creator", "Orvalis"}, {"url", std::string(productAddress)}}, "scan", "Y", 1, {std::move(scan)}}, usdc);
+}
+
+Result<void> ModelUtils::exportTexturedUSDZ(const fs::path& obj, const fs::path& texture, const fs::path& usdz) {
+    return inFolderOfItsOwn(usdz, [&](const fs::path& folder) {
+        const fs::path usdc = folder / (obj.stem().string() + ".usdc");
+        auto written = exportTexturedUSDC(obj, texture.filename(), usdc);
+        return written ? PackUSDZ({usdc, texture}, usdz) : written;
+    });
+}
+
+Result<void> ModelUtils::exportUntexturedUSDZ(const fs::path& obj, const fs::path& usdz) {
+    return inFolderOfItsOwn(usdz, [&](const fs::path& folder) -> Result<void> {
+        const std::string name = obj.stem().string() + ".usdc";
+        if (auto written = exportUntexturedUSDC(obj, folder / name); !written) return written;
+        if (auto packed = PackUSDZ({folder / name}, usdz); !packed) return packed;
+        std::error_code error;
+        fs::rename(folder / name, usdz.parent_path() / name, error);
+        if (error) return Failure{"Can't write \"" + (usdz.parent_path() / name).string() + "\": " + error.message()};
+        return {};
+    });
+}

@@ -1,0 +1,100 @@
+#include "core/exporters/gltf/GLTFModel.h"
+
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+#include "core/exporters/LoadedObj.h"
+
+#include <algorithm>
+#include <ostream>
+#include <streambuf>
+#include <tiny_gltf.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+std::string lowered(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return text;
+}
+
+Result<void> loadTexture(LoadedObj& model, const fs::path& folder) {
+    logLine("DEBUG: loading material diffuse texture");
+    const fs::path name = model.materials[0].diffuse_texname, inside = name.lexically_normal();
+    if (inside.is_absolute() || *inside.begin() == "..")
+        return Failure{"The model names a texture outside its folder: \"" + name.string() + "\""};
+    const std::string extension = lowered(name.extension());
+    if (extension == ".jpg" || extension == ".jpeg") model.mimeType = "image/jpeg";
+    else if (extension == ".png") model.mimeType = "image/png";
+    else return Failure{"The texture \"" + name.string() + "\" is neither JPEG nor PNG"};
+    auto texture = readFile(folder / name);
+    if (!texture) return texture.failure();
+    if (texture->empty()) return Failure{"The texture \"" + (folder / name).string() + "\" is empty"};
+    model.texture = std::move(*texture);
+    return {};
+}
+
+/// Lets the library write to an OutputFile.
+class FileBuffer : public std::streambuf {
+public:
+    explicit FileBuffer(OutputFile& file) : file_(file) {}
+
+private:
+    std::streamsize xsputn(const char* bytes, std::streamsize size) override { return file_.write(bytes, size_t(size)) ? size : 0; }
+    int overflow(int byte) override {
+        const char c = char(byte);
+        return file_.write(&c, 1) ? byte : EOF;
+    }
+    OutputFile& file_;
+};
+
+/// The document with a single buffer. Only the first one of a GLB stays binary: the others would go
+/// into its text, where a texture is a third larger.
+InternalModel withOneBuffer(const InternalModel& model) {
+    InternalModel single = model;
+    tinygltf::Buffer all;
+    std::vector<size_t> starts;
+    for (tinygltf::Buffer& buffer : single.buffers) {
+        starts.push_back(all.data.size());
+        all.data.insert(all.data.end(), buffer.data.begin(), buffer.data.end());
+        all.data.resize((all.data.size() + 3) / 4 * 4);
+        buffer = {};
+    }
+    for (tinygltf::BufferView& view : single.bufferViews) {
+        view.byteOffset += starts[size_t(view.buffer)];
+        view.buffer = 0;
+    }
+    single.buffers = {std::move(all)};
+    return single;
+}
+}
+
+GLTFModel::GLTFModel(std::unique_ptr<InternalModel> model) : model_(std::move(model)) {}
+GLTFModel::GLTFModel(GLTFModel&&) noexcept = default;
+GLTFModel::~GLTFModel() = default;
+
+Result<GLTFModel> GLTFModel::initWithURL(const fs::path& obj) try {
+    auto model = loadObj(obj, true);
+    if (!model) return model.failure();
+    if (!model->materials.empty() && !model->materials[0].diffuse_texname.empty())
+        if (auto loaded = loadTexture(*model, obj.parent_path()); !loaded) return loaded.failure();
+    return GLTFModel(BuildGLTFModel(*model));
+} catch (const std::exception& error) {
+    return Failure{"\"" + obj.string() + "\" can't become glTF: " + error.what()};
+}
+
+Result<void> GLTFModel::save(const fs::path& path) const try {
+    const bool binary = lowered(path.extension()) != ".gltf";
+    size_t size = 0;
+    for (const tinygltf::Buffer& buffer : model_->buffers) size += buffer.data.size();
+    if (size > 0xF0000000) return Failure{"The model is too large for glTF, which holds 4 GiB"};
+    OutputFile file(path);
+    FileBuffer buffer(file);
+    std::ostream stream(&buffer);
+    tinygltf::TinyGLTF writer;
+    const bool written = binary ? writer.WriteGltfSceneToStream(&static_cast<const InternalModel&>(withOneBuffer(*model_)), stream, false, true)
+                                : writer.WriteGltfSceneToStream(model_.get(), stream, false, false);
+    if (!written && file.ok()) return Failure{"Can't write \"" + path.string() + "\""};
+    return file.commit();
+} catch (const std::exception& error) {
+    return Failure{"Can't write \"" + path.string() + "\": " + error.what()};
+}

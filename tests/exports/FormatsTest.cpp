@@ -1,0 +1,231 @@
+#include "app/export/ExportUtils.h"
+
+#include "app/storage/Json.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+#include <csignal>
+#include <cstdio>
+#include <map>
+#include <sstream>
+#include <sys/resource.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+constexpr double low[] = {-0.5, 0, 1}, size[] = {1, 2, 0.5};
+constexpr std::array<std::array<uint8_t, 3>, 6> sideColors{{{200, 30, 30}, {30, 200, 30}, {30, 30, 200}, {200, 200, 30}, {30, 200, 200}, {200, 30, 200}}};
+
+/// A scan whose model is a box with a colour on each of its sides, in view of cameras with GPS fixes.
+class BoxScan {
+public:
+    TemporaryFolder documents;
+    const fs::path folder = documents.path() / "box";
+
+    BoxScan() {
+        fs::create_directory(folder);
+        std::ostringstream vertices, texcoords, faces;
+        Pixels8 texture(6 * 16, 16, 3);
+        for (int side = 0, vertex = 1; side < 6; ++side, vertex += 4) {
+            const int axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
+            for (int corner = 0; corner < 4; ++corner) {
+                double at[3] = {};
+                const int right = corner == 1 || corner == 2, up = corner >= 2;
+                at[axis] = low[axis] + (side % 2 ? size[axis] : 0);
+                at[u] = low[u] + right * size[u], at[v] = low[v] + up * size[v];
+                vertices << "v " << at[0] << ' ' << at[1] << ' ' << at[2] << '\n';
+                texcoords << "vt " << (side + (right ? 0.75 : 0.25)) / 6 << ' ' << (up ? 0.75 : 0.25) << '\n';
+            }
+            const int order[] = {0, 1, 2, 0, 2, 3};
+            for (int i = 0; i < 6; ++i) {
+                const int number = vertex + order[side % 2 ? i : 5 - i];
+                faces << (i % 3 ? " " : "f ") << number << '/' << number << (i % 3 == 2 ? "\n" : "");
+            }
+            for (int y = 0; y < 16; ++y) for (int x = 0; x < 16; ++x) std::copy_n(sideColors[size_t(side)].data(), 3, &texture.at(16 * side + x, y));
+        }
+        const std::string obj = "mtllib textured_output.mtl\n" + vertices.str() + texcoords.str() + "usemtl paint\n" + faces.str();
+        EXPECT_TRUE(writeFile(folder / "textured_output.obj", obj));
+        EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl paint\nmap_Kd textured_output.jpg\n"));
+        EXPECT_TRUE(writeFile(folder / "export.obj", obj.substr(obj.find("v "), obj.find("vt ") - obj.find("v ")) + "f 1 2 3\n"));
+        EXPECT_TRUE(writeJpeg(folder / "textured_output.jpg", texture, 100));
+
+        // Five steps forward along -z, towards the east of a place on the equator.
+        for (int i = 0; i < 5; ++i) {
+            CameraFrame frame;
+            frame.cameraPoseARFrame(2, 3) = -10.0f * float(i);
+            frame.hasGPS = true, frame.latitude = 0, frame.longitude = 10 + i * 10 / 111319.49, frame.altitude = 0, frame.horizontalAccuracy = 3;
+            EXPECT_TRUE(frame.writeJSON(folder, i));
+            EXPECT_TRUE(writeJpeg(folder / frameFileName("frame", i, "jpg"), Pixels8(8, 6, 3)));
+        }
+        ScanInfo info;
+        info.title = "My Box";
+        info.gpsLatitude = 0, info.gpsLongitude = 10, info.gpsAltitude = 0;
+        EXPECT_TRUE(writeJson(folder / "info.json", toJson(info)));
+    }
+
+    std::shared_ptr<Scan> open() const { return Scan::init(folder); }
+};
+
+/// What another program says about a file.
+std::map<std::string, std::string> check(const std::string& checker, const fs::path& file) {
+    const std::string command = "PATH=" CHECKS "/node_modules/.bin:$PATH " CHECKS "/check_" + checker + " '" + file.string() + "' 2>&1";
+    FILE* output = popen(command.c_str(), "r");
+    std::string text;
+    char part[4096];
+    while (size_t count = fread(part, 1, sizeof part, output)) text.append(part, count);
+    EXPECT_EQ(pclose(output), 0) << command << '\n' << text;
+    std::map<std::string, std::string> facts;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
+        if (size_t colon = line.find(": "); colon != std::string::npos) facts[line.substr(0, colon)] = line.substr(colon + 2);
+    return facts;
+}
+
+std::vector<double> numbers(const std::string& text) {
+    std::istringstream words(text);
+    std::vector<double> found;
+    for (std::string word; words >> word;)
+        if (double value; std::sscanf(word.c_str(), "%lf", &value) == 1) found.push_back(value);
+    return found;
+}
+
+std::string checkerOf(const std::string& extension) {
+    if (extension == "usdc") return "usdz";
+    if (extension == "gltf") return "glb";
+    for (const char* cloud : {"ply", "pcd", "pts", "xyz"}) if (extension == cloud) return "cloud";
+    return extension;
+}
+
+class Format : public testing::TestWithParam<ExportFormat> {};
+
+TEST_P(Format, IsReadByOthersAsItWentIn) {
+    const BoxScan box;
+    const TemporaryFolder work(box.documents.path()), out;
+    const ExportFormat& format = GetParam();
+    const ExportOptions options{.appendDateToName = false, .folder = work.path()};
+    auto written = format.write(*box.open(), options, {});
+    ASSERT_TRUE(written) << written.reason();
+    auto files = deliver(*box.open(), *written, options, out.path());
+    ASSERT_TRUE(files) << files.reason();
+    if (format.type == ExportType::FOLDER) {
+        EXPECT_TRUE(fs::exists(out.path() / "box" / "frame_00004.json"));
+        EXPECT_FALSE(deliver(*box.open(), *written, options, out.path()));  // replaces no folder
+        return;
+    }
+    EXPECT_EQ(files->at(0).extension(), std::string(".") + format.extension);
+
+    auto facts = check(checkerOf(format.extension), files->at(0));
+    if (facts.contains("faces") && std::stoi(facts["faces"])) {
+        EXPECT_EQ(facts["faces"], "12");
+        EXPECT_EQ(format.type != ExportType::STL, facts.contains("textures") && facts["textures"] != "none");
+    } else if (facts["mean colour (0-255)"] != "none") {
+        std::array<double, 3> expected{};
+        const double area = 2 * (size[0] * size[1] + size[1] * size[2] + size[2] * size[0]);
+        for (size_t side = 0; side < 6; ++side)
+            for (size_t c = 0; c < 3; ++c) expected[c] += sideColors[side][c] * size[(side / 2 + 1) % 3] * size[(side / 2 + 2) % 3] / area;
+        const auto mean = numbers(facts["mean colour (0-255)"]);
+        for (size_t c = 0; c < 3; ++c) EXPECT_NEAR(mean.at(c), expected[c], 2);
+        EXPECT_NEAR(std::stoi(facts["vertices"]), area / 1e-4, 0.35 * area / 1e-4);
+    }
+    const auto bounds = numbers(facts["bounds"]);
+    ASSERT_EQ(bounds.size(), 6u) << facts["bounds"];
+    if (format.type == ExportType::POINTCLOUD_LAS_GEO) {  // east is -z, north is -x
+        for (int end = 0; end < 2; ++end) {
+            EXPECT_NEAR(bounds[size_t(3 * end)], 10 - (low[2] + !end * size[2]) / 111319.49, 2e-6);
+            EXPECT_NEAR(bounds[size_t(3 * end + 1)], -(low[0] + !end * size[0]) / 110574.3, 2e-6);
+            EXPECT_NEAR(bounds[size_t(3 * end + 2)], low[1] + end * size[1], 0.02);
+        }
+        return;
+    }
+    const double unit = format.type == ExportType::FBX ? 100 : 1;  // FBX is in centimetres
+    for (size_t axis = 0; axis < 3; ++axis) {
+        EXPECT_NEAR(bounds[axis], unit * low[axis], 0.011);
+        EXPECT_NEAR(bounds[axis + 3], unit * (low[axis] + size[axis]), 0.011);
+    }
+}
+
+TEST_P(Format, FailsWithoutATraceOnAFullDiskAndOnADamagedModel) {
+    const BoxScan box;
+    const TemporaryFolder out;
+    const ExportFormat& format = GetParam();
+    const ExportOptions options{.appendDateToName = false, .folder = out.path()};
+    const fs::path earlier = out.path() / (std::string("My_Box.") + format.extension);
+    ASSERT_TRUE(writeFile(earlier, "earlier"));
+    auto run = [&] {
+        auto written = format.write(*box.open(), options, {});
+        return written ? deliver(*box.open(), *written, options, out.path()) : written;
+    };
+    auto expectNoTrace = [&] {
+        EXPECT_EQ(readFile(earlier).value(), "earlier");
+        EXPECT_EQ(std::distance(fs::directory_iterator(out.path()), {}), 1);
+    };
+
+    // The limit on the size of files acts like a disk that fills up.
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{100, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    auto full = run();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_FALSE(full);
+    expectNoTrace();
+
+    if (format.type == ExportType::FOLDER || format.type == ExportType::OBJ) return;  // copied as they are
+    ASSERT_TRUE(writeFile(box.folder / "textured_output.obj", "v 0 0 0\nvt 0 0\nf 1/1 2/2 3/3\n"));
+    auto damaged = run();
+    ASSERT_FALSE(damaged);
+    EXPECT_FALSE(damaged.reason().empty());
+    expectNoTrace();
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Format, testing::ValuesIn(exportFormats().begin(), exportFormats().end()), [](const auto& info) {
+    std::string name = info.param.name();
+    std::replace(name.begin(), name.end(), '-', '_');
+    return name;
+});
+
+TEST(Export, UntexturedPackageHoldsTheShapeAlone) {
+    const BoxScan box;
+    auto files = exportFormats()[0].write(*box.open(), {.textureEnabled = false}, {});
+    ASSERT_TRUE(files) << files.reason();
+    EXPECT_EQ(files->at(0), box.folder / "My_Box.usdz");
+    EXPECT_TRUE(fs::exists(box.folder / "textured_output.usdc"));
+    auto facts = check("usdz", files->at(0));
+    EXPECT_EQ(facts["faces"], "12");
+    EXPECT_EQ(facts["textures"], "none");
+}
+
+TEST(Export, ZipsFilesAndFolders) {
+    const BoxScan box;
+    const TemporaryFolder out;
+    for (const fs::path& item : {box.folder / "textured_output.obj", box.folder}) {
+        auto zipped = deliver(*box.open(), {item}, {.zipFilesEnabled = true, .appendDateToName = false}, out.path());
+        ASSERT_TRUE(zipped) << zipped.reason();
+        EXPECT_EQ(zipped->at(0).filename(), "My_Box.zip");
+        const std::string unpack = "python3 -m zipfile -e " + zipped->at(0).string() + " " + out.path().string();
+        ASSERT_EQ(std::system(unpack.c_str()), 0);
+        EXPECT_EQ(std::system(("diff -r " + item.string() + " " + (out.path() / item.filename()).string()).c_str()), 0);
+    }
+}
+
+TEST(Export, NeverMixesTheTexturesOfTwoScans) {
+    const BoxScan box, other;
+    const TemporaryFolder out;
+    const ExportedFiles texture{box.folder / "textured_output.jpg"}, another{other.folder / "textured_output.jpg"};
+    ASSERT_TRUE(writeFile(another[0], "another"));
+    ASSERT_TRUE(deliver(*box.open(), texture, {}, out.path()));
+    ASSERT_TRUE(deliver(*box.open(), texture, {}, out.path()));
+    EXPECT_FALSE(deliver(*other.open(), another, {}, out.path()));
+}
+
+TEST(Export, TypesAreToldApartByTheirNames) {
+    EXPECT_EQ(exportType("las geo"), ExportType::POINTCLOUD_LAS_GEO);
+    EXPECT_EQ(exportType("docx"), std::nullopt);
+    for (const ExportFormat& format : exportFormats()) EXPECT_EQ(exportType(analyticsName(format.type)), format.type);
+}
+}
