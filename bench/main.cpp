@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <fstream>
 
+extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark meshFiles;
 extern const Benchmark sceneDrawing;
@@ -14,6 +15,7 @@ extern const Benchmark texturing;
 
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
+        exportFiles,
         liveFusion,
         meshFiles,
         sceneDrawing,
