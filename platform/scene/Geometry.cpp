@@ -226,6 +226,69 @@ std::optional<GeometryHit> Geometry::hit(const Ray& ray, bool bothSides, float l
     return best;
 }
 
+// --- a draft for moving pictures ---
+
+CoarseGeometry coarser(const Geometry& mesh, size_t faces) {
+    const GeometryData& data = mesh.data();
+    const size_t count = mesh.numElements();
+    std::vector<double> areas(count / 4096 + 1);
+    parallelFor(areas.size(), [&](size_t part) {
+        for (size_t f = part * 4096; f < std::min(count, (part + 1) * 4096); ++f) {
+            const Vector3f a = mesh.position(data.indices[f * 3]);
+            const float area = (mesh.position(data.indices[f * 3 + 1]) - a).cross(mesh.position(data.indices[f * 3 + 2]) - a).norm() / 2;
+            if (std::isfinite(area)) areas[part] += area;
+        }
+    });
+    const double area = std::accumulate(areas.begin(), areas.end(), 0.);
+    // One vertex for each cell that the surface crosses, and two faces a vertex.
+    const float cell = std::max(float(std::sqrt(2 * area / double(std::max<size_t>(faces, 1)))), mesh.bounds().radius() / 500'000);
+
+    // Vertices of one cell share a place. Each chart of the texture that meets there keeps a vertex of its own.
+    struct Slot { uint64_t place = UINT64_MAX; uint32_t chart = 0, vertex = 0; };
+    const size_t vertices = mesh.numVertices();
+    size_t size = 1;
+    while (size < vertices * 2) size *= 2;
+    std::vector<Slot> slots(size);
+    GeometryData draft;
+    std::vector<uint32_t> target(vertices), share;
+    std::vector<uint64_t> places;   // of the draft's vertices
+    for (size_t i = 0; i < vertices; ++i) {
+        uint64_t place = 0;
+        for (int k = 0; k < 3; ++k) {
+            const float along = (data.positions[i * 3 + k] - mesh.bounds().low[k]) / cell;
+            place = place << 21 | uint64_t(along > 0 ? std::min(along, 2e6f) : 0);
+        }
+        const uint32_t chart = data.texcoords.empty() ? 0 : uint32_t(int(data.texcoords[i * 2] * 32) << 8 ^ int(data.texcoords[i * 2 + 1] * 32));
+        uint64_t hash = (place ^ uint64_t(chart) << 40) * 0x9E3779B97F4A7C15ull;
+        for (size_t at = (hash ^ hash >> 32) & (size - 1);; at = (at + 1) & (size - 1)) {
+            Slot& slot = slots[at];
+            if (slot.place == UINT64_MAX) {
+                slot = {place, chart, uint32_t(places.size())};
+                places.push_back(place);
+                draft.positions.insert(draft.positions.end(), &data.positions[i * 3], &data.positions[i * 3] + 3);
+                if (!data.normals.empty()) draft.normals.push_back(data.normals[i]);
+                if (!data.colors.empty()) draft.colors.push_back(data.colors[i]);
+                if (!data.texcoords.empty()) draft.texcoords.insert(draft.texcoords.end(), &data.texcoords[i * 2], &data.texcoords[i * 2] + 2);
+            }
+            if (slot.place == place && slot.chart == chart) { target[i] = slot.vertex; break; }
+        }
+    }
+    if (!data.texcoords.empty()) {   // no gaps between charts
+        std::vector<uint32_t> order(places.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) { return std::pair(places[a], a) < std::pair(places[b], b); });
+        for (size_t i = 1; i < order.size(); ++i)
+            if (places[order[i]] == places[order[i - 1]]) std::copy_n(&draft.positions[order[i - 1] * 3], 3, &draft.positions[order[i] * 3]);
+    }
+    for (size_t f = 0; f < count; ++f) {
+        uint32_t corner[3];
+        for (int k = 0; k < 3; ++k) corner[k] = target[data.indices[f * 3 + k]];
+        if (places[corner[0]] == places[corner[1]] || places[corner[1]] == places[corner[2]] || places[corner[2]] == places[corner[0]]) continue;
+        draft.indices.insert(draft.indices.end(), corner, corner + 3);
+    }
+    return {std::make_shared<const Geometry>(std::move(draft)), cell};
+}
+
 // --- normals ---
 
 std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const std::vector<uint32_t>& indices,

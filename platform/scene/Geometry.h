@@ -83,6 +83,13 @@ private:
 };
 using GeometryPtr = std::shared_ptr<const Geometry>;
 
+/// A mesh of roughly `faces` faces that looks the same from where `detail` metres are less than a pixel or two.
+struct CoarseGeometry {
+    GeometryPtr geometry;
+    float detail;
+};
+CoarseGeometry coarser(const Geometry& mesh, size_t faces);
+
 /// Smooth vertex normals, weighted by angle and area. Vertices at the same place share one normal,
 /// so that the seams of a texture don't show.
 std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const std::vector<uint32_t>& indices,

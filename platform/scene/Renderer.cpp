@@ -81,6 +81,8 @@ private:
     struct Buffers {
         std::weak_ptr<const Geometry> alive;
         GLuint array = 0, positions = 0, normals = 0, colors = 0, texcoords = 0, indices = 0;
+        std::future<CoarseGeometry> coarsening;   ///< for moving pictures without a graphics card
+        CoarseGeometry coarse{};
         GLuint corners = 0, faces = 0;   ///< views of positions and indices for the edge shader
     };
     struct Image {
@@ -101,6 +103,7 @@ private:
     Buffers& upload(const GeometryPtr& geometry);
     GLuint upload(const TexturePtr& texture);
     void forgetUnused();
+    const GeometryPtr& movingGeometry(const Frame& frame, const DrawItem& item);
     GLuint surfaceProgram(const DrawItem& item, bool occlusion);
     void drawElements(const Buffers& buffers, const Geometry& geometry);
     void drawOcclusion(const Frame& frame, Target& target, const std::vector<const DrawItem*>& items);
@@ -110,6 +113,7 @@ private:
 
     EGLDisplay display_ = EGL_NO_DISPLAY;
     EGLContext context_ = EGL_NO_CONTEXT;
+    bool software_ = false;   ///< no graphics card
     GLuint background_ = 0, depthOnly_ = 0, occlusion_ = 0, blur_ = 0, mask_ = 0, outline_ = 0, noArray_ = 0;
     std::map<std::string, GLuint> surfaces_;
     std::map<const Geometry*, Buffers> geometries_;
@@ -151,6 +155,7 @@ Gl::Gl() {
 
     description = std::string(reinterpret_cast<const char*>(glGetString(GL_RENDERER))) + ", OpenGL " +
                   reinterpret_cast<const char*>(glGetString(GL_VERSION));
+    software_ = description.find("llvmpipe") != description.npos || description.find("softpipe") != description.npos;
     background_ = makeProgram("screen.vert", "background.frag");
     depthOnly_ = makeProgram("surface.vert", "");
     glGenVertexArrays(1, &noArray_);
@@ -275,6 +280,29 @@ Gl::Buffers& Gl::upload(const GeometryPtr& geometry) {
     return b;
 }
 
+/// Without a graphics card a million faces don't turn smoothly. While the camera moves, a draft stands for them
+/// where nobody sees the difference. It is made aside, when first asked for.
+const GeometryPtr& Gl::movingGeometry(const Frame& frame, const DrawItem& item) {
+    if (frame.resting || !software_ || item.geometry->data().primitive == Primitive::Points || item.geometry->numElements() < 900'000) return item.geometry;
+    Buffers& b = upload(item.geometry);
+    if (!b.coarse.geometry) {
+        if (!b.coarsening.valid()) b.coarsening = std::async(std::launch::async, [geometry = item.geometry] { return coarser(*geometry, 450'000); });
+        if (b.coarsening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return item.geometry;
+        b.coarse = b.coarsening.get();
+    }
+    // How large its detail shows in the model's middle, with the camera outside.
+    const Matrix4f clipFromModel = frame.clipFromView * frame.viewFromWorld * item.worldFromModel;
+    const Box& box = item.geometry->bounds();
+    float nearest = INFINITY;
+    for (int i = 0; i < 8; ++i) {
+        const Vector3f corner((i & 1 ? box.high : box.low).x(), (i & 2 ? box.high : box.low).y(), (i & 4 ? box.high : box.low).z());
+        nearest = std::min(nearest, (clipFromModel * corner.homogeneous()).w());
+    }
+    const float scale = item.worldFromModel.col(0).head<3>().norm(), away = (clipFromModel * box.center().homogeneous()).w();
+    const float pixels = b.coarse.detail * scale * frame.clipFromView(1, 1) * float(frame.height) / 2 / away;
+    return nearest > 0 && pixels < 4 ? b.coarse.geometry : item.geometry;
+}
+
 GLuint Gl::upload(const TexturePtr& texture) {
     Image& image = textures_[texture.get()];
     if (image.name) return image.name;
@@ -386,7 +414,8 @@ void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
     const Material& m = item.material;
     const GLuint program = surfaceProgram(item, occlusion);
     const bool edges = m.lines && item.geometry->data().primitive == Primitive::Triangles;
-    Buffers& b = upload(item.geometry);
+    const GeometryPtr& geometry = movingGeometry(frame, item);
+    Buffers& b = upload(geometry);
     glUseProgram(program);
     setMatrices(frame, item);
     glUniform4f(4, m.color.red, m.color.green, m.color.blue, m.color.alpha * item.opacity);
@@ -413,7 +442,7 @@ void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
     glDepthFunc(m.readsDepth ? GL_GEQUAL : GL_ALWAYS);
     glDepthMask(m.writesDepth);
     (m.doubleSided ? glDisable : glEnable)(GL_CULL_FACE);
-    drawElements(b, *item.geometry);
+    drawElements(b, *geometry);
 }
 
 void Gl::drawOutlines(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {

@@ -166,3 +166,39 @@ TEST(SceneShapes, AreClosedAndFaceOutward) {
         EXPECT_NEAR(volume, shape.volume, shape.volume * 0.03) << shape.name;
     }
 }
+
+TEST(SceneGeometry, DraftsKeepShapeTextureAndSeams) {
+    // Two sheets side by side, with the halves of the texture swapped: a seam runs along x = 0.
+    GeometryData data;
+    const int cells = 200;
+    for (int half = 0; half < 2; ++half)
+        for (int y = 0; y <= cells; ++y)
+            for (int x = 0; x <= cells; ++x) {
+                const float u = float(x) / cells, v = float(y) / cells;
+                data.positions.insert(data.positions.end(), {u - float(1 - half), v, 0.1f * std::sin(5 * v)});
+                data.texcoords.insert(data.texcoords.end(), {u / 2 + 0.5f * float(1 - half), v});
+                if (x == cells || y == cells) continue;
+                const uint32_t n = uint32_t(cells + 1), i = uint32_t(half) * n * n + uint32_t(y) * n + uint32_t(x);
+                data.indices.insert(data.indices.end(), {i, i + 1, i + n, i + 1, i + n + 1, i + n});
+            }
+    const Geometry fine(std::move(data));
+    const CoarseGeometry coarse = coarser(fine, 8000);
+    const Geometry& draft = *coarse.geometry;
+    EXPECT_NEAR(double(draft.numElements()), 8000, 3000);
+    int missed = 0;
+    for (int i = 0; i < 400; ++i) {
+        const Ray ray{{i % 2 ? 0.f : std::sin(float(i)) * 0.95f, 0.03f + 0.94f * float(i) / 400, 1}, {0.001f, 0, -1}};
+        const auto expected = fine.hit(ray), hit = draft.hit(ray);
+        ASSERT_TRUE(expected);
+        if (!hit) { ++missed; continue; }
+        EXPECT_NEAR(hit->distance, expected->distance, coarse.detail);
+        // All corners of a face come from one chart.
+        float low = 1, high = 0;
+        for (int k = 0; k < 3; ++k) {
+            const float u = draft.data().texcoords[draft.data().indices[hit->element * 3 + k] * 2];
+            low = std::min(low, u), high = std::max(high, u);
+        }
+        EXPECT_LT(high - low, 0.1f);
+    }
+    EXPECT_LE(missed, 2);
+}
