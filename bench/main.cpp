@@ -8,6 +8,7 @@
 
 extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
+extern const Benchmark captureAtPace;
 extern const Benchmark meshFiles;
 extern const Benchmark sceneDrawing;
 extern const Benchmark viewSelection;
@@ -17,6 +18,7 @@ const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
         exportFiles,
         liveFusion,
+        captureAtPace,
         meshFiles,
         sceneDrawing,
         viewSelection,

@@ -1,6 +1,7 @@
 #include "app/recording/FrameSaver.h"
 
 #include "app/storage/AppSettings.h"
+#include "app/storage/FrameFiles.h"
 #include "core/base/Log.h"
 #include "core/geometry/MatrixCoding.h"
 #include "platform/ar/OrientationDetector.h"
@@ -14,25 +15,8 @@ namespace capture {
 namespace {
 constexpr double originalDepthSaveIntervalMs = 200;
 
-Pixels8 turnedClockwise(const Pixels8& image) {
-    Pixels8 turned(image.height, image.width, image.channels);
-    for (int y = 0; y < image.height; ++y)
-        for (int x = 0; x < image.width; ++x)
-            for (int c = 0; c < image.channels; ++c) turned.at(image.height - 1 - y, x, c) = image.at(x, y, c);
-    return turned;
-}
-
 // A clock that went back belongs to another session.
 bool passed(double intervalMs, double since, double now) { return now < since || (now - since) * 1000 > intervalMs; }
-}
-
-Pixels16 convertDepthTo16(const PixelsF& metres) {
-    Pixels16 stored(metres.width, metres.height);
-    for (size_t i = 0; i < stored.data.size(); ++i) {
-        float millimetres = metres.data[i] * 1000;
-        stored.data[i] = millimetres >= 0 ? uint16_t(std::min(std::floor(double(millimetres) + 0.5), 65535.0)) : 0;   // 0 for what is no number, too
-    }
-    return stored;
 }
 
 FrameSaver::FrameSaver() { updateFrameIntervals(AppSettings::imageCaptureIntervalMs.get()); }
@@ -138,20 +122,13 @@ void FrameSaver::writeFrameImages(const std::filesystem::path& folder, int64_t i
         if (told_ && !told_->exchange(true))
             MainQueue::shared().post([this, reason = written.reason()] { if (writeFailed) writeFailed(reason); });
     };
-    if (auto colour = image ? frame.colour() : nullptr) {
-        check(writeJpeg(folder / frameFileName("frame", index, "jpg"), *colour, 80));
-        if (index == 0) {
-            Pixels8 thumbnail = resized(*colour, colour->width / 4, colour->height / 4);
-            check(writeJpeg(folder / frameFileName("thumb", index, "jpg"), upright ? turnedClockwise(thumbnail) : thumbnail, 90));
-        }
-    } else if (image) {
-        check(Failure{"The camera gave no picture for frame " + std::to_string(index)});
-    }
+    if (auto colour = image ? frame.colour() : nullptr) check(writeFrameImage(folder, index, *colour, upright));
+    else if (image) check(Failure{"The camera gave no picture for frame " + std::to_string(index)});
     if (!depth) return;
     const ar::FrameContent::Depth* measured = frame.depth();
     if (!measured) return check(Failure{"The sensor gave no depth for frame " + std::to_string(index)});
-    check(writePng(folder / frameFileName("depth", index, "png"), convertDepthTo16(measured->metres)));
-    if (savingConfidenceEnabled && !measured->confidence.empty()) check(writePng(folder / frameFileName("conf", index, "png"), measured->confidence));
+    check(writeDepthImage(folder, index, measured->metres));
+    if (savingConfidenceEnabled && !measured->confidence.empty()) check(writeConfidenceImage(folder, index, measured->confidence));
 }
 
 Result<void> FrameSaver::saveAllFramesToJsonFiles(const Eigen::Vector3f& offset) const {

@@ -64,7 +64,4 @@ private:
     std::shared_ptr<std::atomic<bool>> told_;   ///< a failure, in this recording
 };
 
-/// Whole millimetres, 0 where nothing was measured.
-Pixels16 convertDepthTo16(const PixelsF& metres);
-
 }

@@ -59,7 +59,7 @@ void Renderer::releaseFusion() { set(fusion_, std::shared_ptr<IFusion>()); }
 void Renderer::allocateParticlesBuffer() {
     shouldReset = true;
     rgbLightness = 0;
-    if (vizMode == MeshVizMode::pointCloud && particles_.empty()) particles_.resize(maxPoints);
+    if (vizMode == MeshVizMode::pointCloud && !particles_.num_elems) particles_ = GpuMat<ParticleUniforms>(maxPoints);
     recordingState = RecordingState::recording;
 }
 
@@ -81,7 +81,7 @@ void Renderer::draw(const ar::FramePtr& frame) {
     const auto viewer = get(viewer_);
     std::unique_ptr<Canvas> canvas;
     const MeshVizMode mode = vizMode;
-    const bool points = mode == MeshVizMode::pointCloud && !particles_.empty();
+    const bool points = mode == MeshVizMode::pointCloud && particles_.num_elems;
     if (mode != MeshVizMode::voxels && !points) tweenedRgbLightness = tweenedRgbLightness + (rgbLightness - tweenedRgbLightness) * 0.015f;
     if (viewer && viewer->wants(*frame)) {
         Eigen::Matrix3f k = frame->intrinsics;

@@ -70,7 +70,7 @@ public:
 
     /// Marks the start of a recording: empties the points and fades the camera image.
     void allocateParticlesBuffer();
-    std::span<const ParticleUniforms> particles() const { return {particles_.data(), size_t(currentPointCount_)}; }
+    std::span<const ParticleUniforms> particles() const { return {particles_.data, size_t(currentPointCount_)}; }
 
     /// Who looks at the view. Both are called on the drawing queue.
     struct Viewer {
@@ -118,7 +118,7 @@ private:
     std::atomic<size_t> frameIndex_ = 0, integrated_ = 0;
     double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
 
-    std::vector<ParticleUniforms> particles_;      ///< a ring
+    GpuMat<ParticleUniforms> particles_;           ///< a ring
     std::vector<Eigen::Vector2f> gridPoints_;
     int currentPointIndex_ = 0;
     std::atomic<int> currentPointCount_ = 0;

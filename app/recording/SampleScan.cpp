@@ -1,6 +1,6 @@
 #include "app/recording/SampleScan.h"
 
-#include "app/recording/FrameSaver.h"
+#include "app/storage/FrameFiles.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
@@ -116,14 +116,10 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         check(record.writeJSON(folder, record.frame_index));
 
         auto depth = camera.depth(pose, uint32_t(i));
-        check(writePng(folder / frameFileName("depth", record.frame_index, "png"), capture::convertDepthTo16(depth.metres)));
-        check(writePng(folder / frameFileName("conf", record.frame_index, "png"), depth.confidence));
+        check(writeDepthImage(folder, record.frame_index, depth.metres));
+        check(writeConfidenceImage(folder, record.frame_index, depth.confidence));
         views[i] = {pose.inverse(), std::move(depth.metres)};
-        if (i % size_t(photographEvery) == 0) {
-            const Pixels8 photograph = camera.colour(pose, uint32_t(i), &later);
-            check(writeJpeg(folder / frameFileName("frame", record.frame_index, "jpg"), photograph, 80));
-            if (i == 0) check(writeJpeg(folder / "thumb_00000.jpg", resized(photograph, photograph.width / 4, photograph.height / 4), 90));
-        }
+        if (i % size_t(photographEvery) == 0) check(writeFrameImage(folder, record.frame_index, camera.colour(pose, uint32_t(i), &later)));
         std::lock_guard lock(mutex);
         job.report(0.95f * float(++done) / float(frames));
     });

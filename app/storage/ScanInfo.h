@@ -26,7 +26,7 @@ struct ScanInfo {
     std::shared_ptr<OrientedBoundingBox> userOBB;     ///< may be null; copies of a record share the box
     std::optional<std::string> uuid;                  ///< on the scan server
     std::optional<std::string> meta_code, meta_notes;
-    Eigen::Matrix4f transformToWorldMap = Eigen::Matrix4f::Identity();  ///< AR session of the saved map from model
+    Eigen::Matrix4f transformToWorldMap = Eigen::Matrix4f::Identity();  ///< model from the AR session of the saved map
     std::optional<Eigen::Matrix4f> userTransform;     ///< scene of the project from model
     ScanMode captureMode = ScanMode::Unknown;
     float captureResolution = -1;                     ///< voxel size in metres; -1: not recorded

@@ -273,12 +273,6 @@ TEST(FrameSaver, EqualTimesGiveNoSpeed) {
     EXPECT_EQ(saver.averageVelocity(), 0);
 }
 
-TEST(FrameSaver, DepthInMillimetres) {
-    PixelsF metres(7, 1);
-    metres.data = {0.0625f, 0.03125f, 1.5f, 0, -1, NAN, 70};
-    EXPECT_EQ(convertDepthTo16(metres).data, (std::vector<uint16_t>{63, 31, 1500, 0, 0, 0, 65535}));
-}
-
 TEST(LiveRenderer, PointsOfTheGrid) {
     const auto grid = Renderer::makeGridPoints(1920, 1440);
     ASSERT_EQ(grid.size(), 35u * 26);
