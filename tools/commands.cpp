@@ -3,7 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
-extern const Command fuseCommand;
+extern const Command fuseCommand, refineCommand;
 extern const Command textureCommand;
 extern const Command exportCommand, cloudCommand;
 extern const Command viewCommand;
@@ -21,6 +21,7 @@ const std::vector<Command>& commands() {
         simplifyCommand,
         captureCommand,
         fuseCommand,
+        refineCommand,
         textureCommand,
         exportCommand,
         cloudCommand,

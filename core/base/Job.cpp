@@ -9,10 +9,14 @@ struct Job::State {
     std::atomic<bool> cancelled{false};
     std::mutex mutex;  // guards what follows, and keeps calls of `progress` apart
     float highest = -1;
-    std::string reason;
 };
 
-Job::Job() : state_(std::make_shared<State>()) {}
+struct Job::Reason {
+    std::mutex mutex;
+    std::string text;
+};
+
+Job::Job() : state_(std::make_shared<State>()), reason_(std::make_shared<Reason>()) {}
 
 Job::Job(Progress progress) : Job() { state_->progress = std::move(progress); }
 
@@ -33,13 +37,13 @@ void Job::cancel() const { state_->cancelled = true; }
 bool Job::cancelled() const { return state_->cancelled; }
 
 void Job::fail(std::string reason) const {
-    std::lock_guard lock(state_->mutex);
-    if (state_->reason.empty()) state_->reason = std::move(reason);
+    std::lock_guard lock(reason_->mutex);
+    if (reason_->text.empty()) reason_->text = std::move(reason);
 }
 
 std::string Job::reason() const {
-    std::lock_guard lock(state_->mutex);
-    return state_->reason.empty() && state_->cancelled ? "Cancelled" : state_->reason;
+    std::lock_guard lock(reason_->mutex);
+    return reason_->text.empty() && state_->cancelled ? "Cancelled" : reason_->text;
 }
 
 Job Job::part(float from, float to) const {
@@ -47,4 +51,10 @@ Job Job::part(float from, float to) const {
     part.from_ = from_ + (to_ - from_) * from;
     part.to_ = from_ + (to_ - from_) * to;
     return part;
+}
+
+Job Job::separate() const {
+    Job step = *this;
+    step.reason_ = std::make_shared<Reason>();
+    return step;
 }

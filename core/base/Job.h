@@ -29,8 +29,13 @@ public:
     /// A job for a step of this one, whose 0 to 1 is this job's `from` to `to`.
     Job part(float from, float to) const;
 
+    /// A job for a step that may fail without failing this one: progress and cancelling are shared, the reason isn't.
+    Job separate() const;
+
 private:
     struct State;
+    struct Reason;
     std::shared_ptr<State> state_;
+    std::shared_ptr<Reason> reason_;
     float from_ = 0, to_ = 1;
 };

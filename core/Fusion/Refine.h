@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/base/Job.h"
+#include "core/geometry/SaveAnchorReturnInfo.h"
+
+#include <cstdint>
+#include <string>
+
+/// How a saved scan is fused again, finer than live.
+struct RefineMeshArgs {
+    int32_t smoothing_iterations = 2;     ///< fewer than 2: none
+    float simplification_fraction = 1;    ///< share of the faces to keep; 0.99 or more: all
+    float voxel_size_mm = 10;
+    float truncation_dist_mm = 40;
+    int32_t min_confidence = 1;           ///< depth of lower confidence is left out; 0: all depth counts
+    bool auto_set_simplification = true;  ///< the fraction follows from the mesh, see `automaticFraction`
+    bool use_weird_depth_offset = true;   ///< the sensor reads 35 mm too far
+    bool is_phone = false;
+    float max_depth = 5;                  ///< metres; through the scalable volume only
+    bool use_medium_hq = false;           ///< slower, better smoothing and simplification; scalable volume only
+};
+
+/// Fuse the depth of the frames recorded in `framesFolder` into "export_refined.obj" in `outPath`, then weld,
+/// smooth and simplify it. Images lie in `depthBase`. Frames whose depth can't be read are left out.
+/// `success` is 0, the reason in `job` and the earlier file as it was, when no mesh came out.
+/// The first holds the whole scan in one volume; the second works through cubes of 512 voxels, whatever the size.
+SaveAnchorReturnInfo processFramesOpen3d(const std::string& framesFolder, const std::string& depthBase,
+                                         const std::string& outPath, const RefineMeshArgs& args, const Job& job = {});
+
+/// The share of faces to keep, by size and by density (faces per photograph).
+float automaticFraction(uint64_t faces, uint64_t images);
+/// Lowers the share so that the device can work with the result.
+float limitedFraction(float fraction, uint64_t vertices, bool isPhone);
