@@ -25,8 +25,12 @@ fs::path folderFor(const Scan& scan, const ExportOptions& options) {
 }
 
 fs::path outputFor(const Scan& scan, const ExportOptions& options, const char* extension, const char* defaultName = "model") {
-    return folderFor(scan, options) /
-           scan.exportFileName(extension, options.modelName.value_or(defaultName), options.appendDateToName, options.forceDefaultTitle);
+    auto name = [&](bool forceDefault) {
+        return scan.exportFileName(extension, options.modelName.value_or(defaultName), options.appendDateToName, forceDefault);
+    };
+    std::string file = name(options.forceDefaultTitle);
+    if (file.starts_with('.')) file = name(true);  // a title of signs that no file name takes
+    return folderFor(scan, options) / file;
 }
 
 Result<ExportedFiles> outcome(const Result<void>& written, ExportedFiles files, const std::string& trouble = {}) {

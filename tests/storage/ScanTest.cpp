@@ -367,3 +367,12 @@ TEST_F(ScanTest, RefinedPosesOfATrueDepthCapture) {
     EXPECT_EQ(mine->loadCameraFrames()[0].imageUrl, mine->url / "frame_00000.jpg");
     EXPECT_EQ(mine->loadCameraFrames(mine->url)[0].time, -1);
 }
+
+TEST_F(ScanTest, LongTitlesEndWithAWholeCharacter) {
+    std::string title = "a";
+    for (int i = 0; i < 200; ++i) title += "ü";
+    auto made = scan("a", title.c_str());
+    EXPECT_EQ(made->exportFileName("glb", "model"), title.substr(0, 239) + ".glb");
+    made->scanInfo->title = "ab" + title.substr(1);
+    EXPECT_EQ(made->usdzURL().filename(), "ab" + title.substr(1, 236) + ".usdz");
+}
