@@ -1,13 +1,14 @@
 # Sourced by run and test: installs missing packages, configures and builds. Changes no folder,
 # since the caller's arguments may be relative paths.
-root=$(dirname "$(realpath "${BASH_SOURCE[0]}")")/..
-root=$(realpath "$root")
+root=$(realpath "${BASH_SOURCE[0]}")
+root=${root%/tools/*}
 build=${ORVALIS_BUILD:-$root/build}
 packages=("$root/packages.txt")
 
 install_missing() {
     # The state changes with every installation, so the usual check costs 2 ms.
     local state missing sudo= known=$build/state-${#packages[@]}
+    [ -f /var/lib/dpkg/status ] || { echo "Only Debian and its relatives can install what is needed" >&2; exit 1; }
     state=$(stat -c '%i %Y %s' "${packages[@]}" /var/lib/dpkg/status)
     [ -f "$known" ] && [ "$state" = "$(<"$known")" ] && return
     local wanted
@@ -18,8 +19,9 @@ install_missing() {
     if [ -n "$missing" ]; then
         [ "$(id -u)" = 0 ] || sudo=sudo
         echo "Installing" $missing >&2
-        quietly $sudo apt-get update
-        quietly $sudo env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends $missing
+        # A new machine may still be busy with its own updates: wait for them.
+        quietly $sudo apt-get -o DPkg::Lock::Timeout=600 update
+        quietly $sudo env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 install -y --no-install-recommends $missing
     fi
     stat -c '%i %Y %s' "${packages[@]}" /var/lib/dpkg/status > "$known"
 }
@@ -31,7 +33,7 @@ quietly() {
 }
 
 make_program() {
-    mkdir -p "$build"
+    [ -d "$build" ] || mkdir -p "$build"
     exec 9> "$build/lock"
     flock 9    # of two runs at once, one waits
     install_missing

@@ -116,6 +116,7 @@ std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
         logLine("failed_listdir");
         return {};
     }
+    removeAbandoned(documentsFolder());
     std::vector<std::shared_ptr<Scan>> scans;
     for (const fs::path& folder : *folders)
         if (auto scan = init(folder)) scans.push_back(std::move(scan));
@@ -137,6 +138,8 @@ Result<void> Scan::saveScanInfo() {
     if (!scanInfo) return {};
     json record = toJson(*scanInfo), document = record;
     FolderLock lock(url);
+    if (!cleaned_) removeAbandoned(url);
+    cleaned_ = true;
     auto onDisk = lastRecord_.empty() ? Result<json>(json()) : readJson(url / recordName);
     if (onDisk && onDisk->is_object()) {
         // Another window or process may have written since: only what changed here goes over its record.

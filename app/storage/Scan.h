@@ -86,6 +86,7 @@ private:
     Scan(std::filesystem::path folder, Date created) : url(std::move(folder)), creationDate(created) {}
 
     std::string lastRecord_;  ///< the record as last read or written here
+    bool cleaned_ = false;    ///< of half-written files
 };
 
 /// A free name for a new scan folder; nothing when all names of this second are taken.

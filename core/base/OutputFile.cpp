@@ -2,8 +2,12 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <random>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -14,9 +18,12 @@ namespace {
 constexpr size_t bufferSize = 1 << 20;
 
 // Begins with a dot and doesn't hold the final name: listings look for "frame_" or ".json" anywhere in a name.
+// The random part keeps clear of what a killed process of the same number left.
+constexpr std::string_view hiddenStart = ".writing-";
 std::string hiddenName() {
+    static const std::string run = std::to_string(std::random_device()());
     static std::atomic<unsigned> counter{0};
-    return ".writing-" + std::to_string(getpid()) + "-" + std::to_string(counter++);
+    return std::string(hiddenStart) + std::to_string(getpid()) + "-" + run + "-" + std::to_string(counter++);
 }
 
 std::string because(const char* what, const fs::path& path) {
@@ -129,9 +136,22 @@ Result<std::string> readFile(const fs::path& path) {
     return bytes;
 }
 
+void removeAbandoned(const fs::path& folder) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        std::string name = entry->path().filename();
+        if (!name.starts_with(hiddenStart)) continue;
+        auto process = pid_t(std::atoi(name.c_str() + hiddenStart.size()));
+        if (process <= 0 || ::kill(process, 0) == 0 || errno != ESRCH) continue;
+        // The writer may run on another machine or in a container of its own.
+        std::error_code ignored;
+        auto age = fs::file_time_type::clock::now() - entry->last_write_time(ignored);
+        if (!ignored && age > std::chrono::hours(24)) fs::remove_all(entry->path(), ignored);
+    }
+}
+
 TemporaryFolder::TemporaryFolder(const fs::path& neighbour) {
     path_ = (neighbour.empty() ? fs::temp_directory_path() : neighbour) / hiddenName();
-    fs::remove_all(path_);  // left by a crashed process of the same number
     fs::create_directory(path_);
 }
 

@@ -50,6 +50,9 @@ private:
 /// Writes a whole file in one step.
 Result<void> writeFile(const std::filesystem::path& path, std::string_view bytes);
 
+/// Deletes what killed programs left half-written in `folder` more than a day ago.
+void removeAbandoned(const std::filesystem::path& folder);
+
 /// Waits until everything written so far on `folder`'s disk would survive a power cut.
 /// Once after a capture is saved, not after each of its files.
 void syncToDisk(const std::filesystem::path& folder);

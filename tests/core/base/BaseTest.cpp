@@ -9,6 +9,7 @@
 #include <cmath>
 #include <fstream>
 #include <numeric>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -31,6 +32,20 @@ TEST(OutputFile, AppearsWholeOrNotAtAll) {
     ASSERT_TRUE(file.commit());
     EXPECT_EQ(readFile(path).value(), "HEad" + large + "tail");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST(OutputFile, OnlyOldLeftoversOfDeadProgramsAreRemoved) {
+    TemporaryFolder folder;
+    auto leave = [&](const std::string& name, int hours) {
+        fs::create_directory(folder.path() / name);
+        std::ofstream(folder.path() / name / "half") << "x";
+        fs::last_write_time(folder.path() / name, fs::file_time_type::clock::now() - std::chrono::hours(hours));
+    };
+    const std::string dead = ".writing-999999999-", alive = ".writing-" + std::to_string(getpid()) + "-";
+    leave(dead + "1-1", 25), leave(dead + "1-2", 1), leave(alive + "1-3", 25), leave(".other", 25);
+    removeAbandoned(folder.path());
+    EXPECT_FALSE(fs::exists(folder.path() / (dead + "1-1")));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 3);
 }
 
 TEST(OutputFile, TellsOfAFullDisk) {
