@@ -1,3 +1,4 @@
+#include "app/recording/SampleScan.h"
 #include "app/recording/ViewController.h"
 #include "app/storage/AppSettings.h"
 #include "bench/Benchmark.h"
@@ -13,7 +14,7 @@
 using namespace capture;
 
 namespace {
-constexpr double seconds = 10;
+constexpr double duration = 10;   // seconds
 constexpr int viewWidth = 960;
 
 /// The main thread's own time, which busy neighbours don't lengthen.
@@ -36,7 +37,7 @@ struct Prepared final : ar::FrameSource {
     size_t count = 0;
 
     Prepared(const std::string& scene, const ar::DepthReading& reading) {
-        auto walk = ar::simulatedSource({.scene = ar::SimulatedScene::named(scene), .seconds = seconds});
+        auto walk = ar::simulatedSource({.scene = ar::SimulatedScene::named(scene), .seconds = duration});
         while (auto moment = walk->next()) moments.push_back(*moment);
         const Pixels8 photograph = moments[0].content->colour(1920);   // one for all: every photograph costs the same
         parallelFor(moments.size(), [&](size_t i) {
@@ -91,9 +92,12 @@ void run() {
         const size_t integrated = controller.renderer.framesIntegrated(), pictures = controller.renderer.picturesDrawn();
         const auto kept = controller.frameSaver.currentFrameIndex;
         controller.toggleRecording(false);
-        const double save = ::seconds([&] { queue.runUntil([&] { return !controller.isSaving(); }); });
+        const double save = seconds([&] { queue.runUntil([&] { return !controller.isSaving(); }); });
         std::printf("  %-10s %7d %6lld %11zu %9zu %5d ms %6.1f, %5.1f ms %6.2f s\n", name, frames, static_cast<long long>(kept), integrated, pictures, held, blocks[blocks.size() * 98 / 100], blocks.back(), save);
     }
+    SampleScan sample;
+    sample.sensor.depthNoise = sample.sensor.imageNoise = 1;
+    std::printf("  a sample scan of 300 frames: %.1f s\n", seconds([&] { (void)sample.write(documents.path() / "sample"); }));
     setDocumentsFolder({});
 }
 }

@@ -20,6 +20,8 @@ constexpr float thinnestSide = 0.001f;   // metres; a flatter box tells no orien
 
 Eigen::Matrix4f translation(const Eigen::Vector3f& offset) { return Eigen::Affine3f(Eigen::Translation3f(offset)).matrix(); }
 
+unsigned long long count(uint64_t number) { return number; }   // for printf
+
 const char* const emptyScan = "Empty scan, no data saved";
 }
 
@@ -153,15 +155,16 @@ void ViewController::captureWorldMap(const Save& save) {
 std::string ViewController::saveFusionScan(Save& save) {
     const fs::path mesh = save.scan->url / "export.obj";
     if (!save.engine) {
-        logLine("Fusion was not setup yet");
+        logLine("[event] record_fusion_not_setup");
         save.empty = true;
         return {};
     }
     save.record = save.engine->saveMesh(mesh);
     logFormat("fusion.saveMesh - offset: %.1f %.1f %.1f  num_verts: %llu  faces: %llu", save.record.offset.x(), save.record.offset.y(), save.record.offset.z(),
-              static_cast<unsigned long long>(save.record.numVerts), static_cast<unsigned long long>(save.record.numFaces));
+              count(save.record.numVerts), count(save.record.numFaces));
     if (!save.record.success) return "the mesh can't be written to \"" + mesh.string() + "\"";
     if (save.record.numVerts < 3 || save.record.numFaces < 3) {
+        logFormat("[event] record_empty_scan num_faces=%llu num_verts=%llu", count(save.record.numFaces), count(save.record.numVerts));
         save.empty = true;
         return {};
     }
@@ -185,6 +188,10 @@ std::string ViewController::saveFusionScan(Save& save) {
         info.numFaces = info.numFaces_orig = int64_t(save.record.numFaces);
     }
     if (save.earlier) save.notice = mergeWithPreviousScan(save);
+    const int mask = renderer.depthMaskMode();
+    logFormat("[event] scan_highres num_verts=%llu mask_mode=%s voxel_size=%g auto_texture=%d auto_simplify=%d hide_ui=%d", count(save.record.numVerts),
+              mask == 0 ? "none" : mask == 1 ? "object" : mask == 2 ? "person" : "unknown", double(renderer.voxel_size),
+              AppSettings::autoFastTextureModels.get(), AppSettings::autoSimplifyHighResModels.get(), AppSettings::presentationMode.get());
     if (save.record.numVerts > 100 && save.record.numVerts <= mostOrientedVertices && AppSettings::autoCalcOBBForSmallModels.get() && save.purpose == AppCaptureMode::normal) {
         later(0, [this] { view_.showProgress("Orienting"); });
         orientScan(save, 0.15f, 5 * renderer.voxel_size);
@@ -208,9 +215,11 @@ std::string ViewController::saveMeshAnchorScan(Save& save) {
     if (save.earlier) {
         const uint64_t before = save.record.numFaces;
         save.notice = mergeWithPreviousScan(save);
-        logFormat("Extended scan with %llu old faces, to %llu combined faces ", static_cast<unsigned long long>(before), static_cast<unsigned long long>(save.record.numFaces));
+        logFormat("Extended scan with %llu old faces, to %llu combined faces ", count(before), count(save.record.numFaces));
     }
     captureWorldMap(save);
+    logFormat("[event] scan_lowres num_verts=%llu auto_texture=%d hide_ui=%d viz_mode=%s", count(save.record.numVerts), AppSettings::autoFastTextureModels.get(),
+              AppSettings::presentationMode.get(), lowResVizMode_ == LowResVizMode::transparentWireframe ? "wireframe" : "purple");
     if (const SaveAnchorReturnInfo welded = UndupeVertsFile(mesh); welded.success >= 1) save.record = welded;
     if (save.record.numVerts <= mostOrientedVertices && AppSettings::autoCalcOBBForSmallModels.get() && save.purpose == AppCaptureMode::normal) orientScan(save, 0.1f, 0.05f);
     if (save.record.numFaces <= mostTexturedFaces || AppSettings::alwaysAutoProcessLowresScan.get()) textureScan(save);

@@ -125,7 +125,7 @@ void run(const Arguments& arguments) {
 
 extern const Command captureCommand;
 const Command captureCommand{
-    "capture", "", "Scans a simulated scene, or a saved scan again",
+    "capture", "", "scans a simulated scene, or a saved scan again",
     {{"scene", "NAME", "room, table, corridor or foot; room if not given"},
      {"replay", "SCAN", "the frames of a saved scan with depth instead"},
      {"mode", "MODE", "LowRes for places, HighRes for objects, or PointCloud; LowRes if not given"},
