@@ -1,7 +1,7 @@
 #include "core/meshing/MeshFiles.h"
 
 #include "bench/Benchmark.h"
-#include "bench/NoisyRoom.h"
+#include "tests/support/NoisyRoom.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"

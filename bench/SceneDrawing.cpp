@@ -1,5 +1,5 @@
 #include "bench/Benchmark.h"
-#include "bench/NoisyRoom.h"
+#include "tests/support/NoisyRoom.h"
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OVSCNView.h"
 

@@ -3,6 +3,7 @@
 #include "core/base/Log.h"
 #include "core/meshing/FastSimplify.h"
 #include "core/meshing/MeshFiles.h"
+#include "core/meshing/SimplifyFiles.h"
 
 #include <algorithm>
 
@@ -46,6 +47,14 @@ void smooth(const std::string& path, SaveAnchorReturnInfo& info, const RefineMes
     if (info.numFaces < mostToWeld) adopt(info, UndupeVertsFile(path, step), step, "Welding");
     else logLine(" = Could not run Smoothing or Undupe due to mesh size ");
 }
+
+/// The road to `fraction` that fits the size of the mesh.
+SaveAnchorReturnInfo simplify(const std::string& path, uint64_t vertices, float fraction, const RefineMeshArgs& args,
+                              const FinishOptions& options, const Job& job) {
+    if (options.mediumQuality) return SimplifyMeshFileVCG(path, path, fraction, job);
+    if (vertices >= (args.is_phone ? 4'500'000 : 8'000'000)) return SimplifyMeshFileChunks(path, path, args.is_phone, fraction, job);
+    return fraction < 0.6f ? SimplifyMeshFileCombo(path, path, fraction, job) : SimplifyMeshFile(path, path, fraction, job);
+}
 }
 
 SaveAnchorReturnInfo finishRefinedMesh(const std::string& path, SaveAnchorReturnInfo info, const RefineMeshArgs& args,
@@ -65,7 +74,7 @@ SaveAnchorReturnInfo finishRefinedMesh(const std::string& path, SaveAnchorReturn
     if (fraction < 0.99f) {
         logFormat(" Simplifying... with fraction: %.2f ", double(fraction));
         const Job step = job.part(0.4f, 1).separate();
-        adopt(info, SimplifyMeshFile(path, path, fraction, step), step, "Simplifying");
+        adopt(info, simplify(path, vertices, fraction, args, options, step), step, "Simplifying");
         if (job.cancelled()) return stopped("Cancelled");
     }
     job.report(1);

@@ -1,4 +1,6 @@
+#include "app/storage/AppSettings.h"
 #include "core/meshing/FastSimplify.h"
+#include "core/meshing/SimplifyFiles.h"
 #include "tools/MeshCommand.h"
 
 namespace {
@@ -9,6 +11,13 @@ struct Method {
 
 constexpr Method methods[] = {
     {"fast", SimplifyMeshFile},
+    {"combo", SimplifyMeshFileCombo},
+    {"quality", SimplifyMeshFileVCG},
+    {"shape", EqualizeMeshFaces},
+    {"quadric", SimplifyMeshFileOpenMesh},
+    {"chunks", [](const std::string& input, const std::string& output, float fraction, const Job& job) {
+         return SimplifyMeshFileChunks(input, output, AppUI::isPhone(), fraction, job);
+     }},
 };
 
 std::string names() {

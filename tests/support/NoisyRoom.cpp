@@ -1,4 +1,4 @@
-#include "bench/NoisyRoom.h"
+#include "tests/support/NoisyRoom.h"
 
 #include "core/meshing/Weld.h"
 

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "core/base/Result.h"
+#include "core/geometry/SimpleObjMesh.h"
+
+// OpenMesh's decimaters, down to a share of the vertices.
+
+/// Collapses that improve the triangles' shape come first; none turns a face by more than 15 degrees.
+Result<void> decimateForShape(SimpleObjMesh& mesh, float fraction);
+/// In order of the quadric error.
+Result<void> decimateQuadric(SimpleObjMesh& mesh, float fraction);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "core/base/Job.h"
+#include "core/geometry/SaveAnchorReturnInfo.h"
+
+#include <string>
+
+// Simplifying from OBJ file to OBJ file, beside `SimplifyMeshFile` of FastSimplify.h. Input and output may be the
+// same file. `success` is 0 when anything failed: the output file is then as it was, and `job` has the reason.
+
+/// Most faces go by the fast way, the rest by edge collapse in order of cost. Keeps a little more than `fraction`.
+SaveAnchorReturnInfo SimplifyMeshFileCombo(const std::string& input, const std::string& output, float fraction, const Job& job = {});
+
+/// Edge collapse in order of cost, down to a share of the faces.
+SaveAnchorReturnInfo SimplifyMeshFileVCG(const std::string& input, const std::string& output, float fraction, const Job& job = {});
+
+/// OpenMesh's decimation, down to a share of the vertices: the first seeks triangles of good shape and turns no
+/// face by more than 15 degrees, so it may stop early; the second goes by quadric error.
+SaveAnchorReturnInfo EqualizeMeshFaces(const std::string& input, const std::string& output, float fraction, const Job& job = {});
+SaveAnchorReturnInfo SimplifyMeshFileOpenMesh(const std::string& input, const std::string& output, float fraction, const Job& job = {});
+
+/// For meshes of many millions of faces: cuts them into cubes that are simplified side by side, joins these
+/// without seams, and simplifies the whole a last time.
+SaveAnchorReturnInfo SimplifyMeshFileChunks(const std::string& input, const std::string& output, bool isPhone, float fraction,
+                                            const Job& job = {});
