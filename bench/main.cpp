@@ -13,6 +13,7 @@ extern const Benchmark meshFiles;
 extern const Benchmark sceneDrawing;
 extern const Benchmark viewSelection;
 extern const Benchmark texturing;
+extern const Benchmark simplifying;
 
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
@@ -23,6 +24,7 @@ const std::vector<Benchmark>& benchmarks() {
         sceneDrawing,
         viewSelection,
         texturing,
+        simplifying,
     };
     return all;
 }
