@@ -24,6 +24,7 @@ Result<LoadedObj> loadObj(const std::filesystem::path& path, bool triangulate) {
     const std::string folder = path.parent_path();
     const bool read = tinyobj::LoadObj(&model.attributes, &model.shapes, &model.materials, &warning, &error, path.c_str(),
                                        folder.c_str(), triangulate, false);
+    for (std::string* said : {&warning, &error}) said->erase(said->find_last_not_of("\r\n") + 1);
     if (!warning.empty()) logLine("WARNING: " + warning);
     if (!read) return Failure{"Can't read \"" + path.string() + "\"" + (error.empty() ? "" : ": " + error)};
     if (!allIndicesValid(model)) return Failure{"\"" + path.string() + "\" is damaged: a face names a corner that isn't there"};
