@@ -35,9 +35,8 @@ void VolumeData::integrate(const DepthView& view, int firstRow, int lastRow) {
     }, 4096);
     seen_.clear();
     for (size_t i = 0; i < numbers_.num_elems; ++i) {
-        if (sights_[i] == DepthView::Hidden) continue;
         if (!numbers_[i] && sights_[i] == DepthView::Surface) numbers_[i] = create(place(i)) + 1;
-        if (numbers_[i]) seen_.push_back(int(i));
+        if (numbers_[i] && DepthView::changes(DepthView::Sight(sights_[i]), hasInside(numbers_[i] - 1))) seen_.push_back(int(i));
     }
     parallelFor(seen_.size(), [&](size_t i) {
         const Eigen::Vector3i block = place(size_t(seen_[i])), corner = block * blockEdge;

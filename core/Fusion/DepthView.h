@@ -28,6 +28,8 @@ public:
         Surface,  ///< a measured surface is in it or close to it
     };
     Sight look(const Eigen::Vector3i& block) const;
+    /// Whether fusing can change a block: free space only takes away what lies behind a surface.
+    static bool changes(Sight sight, bool hasInside) { return sight == Surface || (sight == Free && hasInside); }
 
     /// The part of a block that may change.
     struct Part {

@@ -84,7 +84,7 @@ void HashedVolume::allocate(const PixelsF& depth, const DepthView& view, float m
 
 void HashedVolume::integrate(const DepthView& view) {
     seen_.resize(size_t(numBlocks()));
-    parallelFor(seen_.size(), [&](size_t i) { seen_[i] = view.look(position(int(i))) != DepthView::Hidden; }, 1024);
+    parallelFor(seen_.size(), [&](size_t i) { seen_[i] = view.changes(view.look(position(int(i))), hasInside(int(i))); }, 1024);
     visible_.clear();
     for (size_t i = 0; i < seen_.size(); ++i)
         if (seen_[i]) visible_.push_back(int(i));

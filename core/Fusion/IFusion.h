@@ -31,7 +31,8 @@ struct DepthFrame {
     Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();  ///< AR camera axes
 };
 
-/// The last finished picture of an engine. It doesn't change while this lives, so keep it briefly.
+/// The last finished picture of an engine. It can't change while this lives, so let go of it
+/// before anything else is asked of the engine.
 /// `data` is the same address every time.
 struct ColorRenderBuffer {
     std::unique_lock<std::mutex> lock;
@@ -56,7 +57,7 @@ public:
     /// Once, before all others.
     virtual void setup(const FusionSetupArgs& args) = 0;
     /// Integrates a frame's depth: `Fusion` by the first, `OVFusion` by the second; the other one does nothing.
-    /// False when the frame was dropped because the engine is busy or the frame has no depth.
+    /// False when the frame was dropped because the one before isn't done, or because it has no depth.
     virtual bool processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) = 0;
     virtual bool processARFrame(const DepthFrame& frame) = 0;
     /// Draws the surface as seen from the pose. Ignored while an earlier picture is still being drawn.

@@ -17,13 +17,14 @@ void SerialWorker::run(std::function<void()> task) {
     {
         std::lock_guard lock(mutex_);
         tasks_.push_back(std::move(task));
+        ++given_;
     }
     changed_.notify_all();
 }
 
 void SerialWorker::finish() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return tasks_.empty(); });
+    changed_.wait(lock, [this, last = given_] { return done_ >= last; });
 }
 
 void SerialWorker::work() {
@@ -40,6 +41,7 @@ void SerialWorker::work() {
         }
         lock.lock();
         tasks_.pop_front();
+        ++done_;
         changed_.notify_all();
     }
 }
@@ -47,7 +49,7 @@ void SerialWorker::work() {
 void LiveEngine::setup(const FusionSetupArgs& args) { setup_ = args; }
 
 bool LiveEngine::beginFrame(const Eigen::Matrix4f& worldFromCamera) {
-    return worldFromCamera.allFinite() && !rendering_ && !integrating_.exchange(true);
+    return worldFromCamera.allFinite() && !integrating_.exchange(true);
 }
 
 void LiveEngine::integrate(std::function<void()> task) {

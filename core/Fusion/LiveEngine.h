@@ -26,6 +26,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<std::function<void()>> tasks_;  ///< the first one is running
+    uint64_t given_ = 0, done_ = 0;
     bool ending_ = false;
     std::thread thread_;
 };
@@ -40,8 +41,8 @@ public:
     void finish() override { worker_.finish(); }
 
 protected:
-    /// Takes the turn of a frame, which ends with the task of `integrate`. False while the engine is busy,
-    /// and for a pose that is none.
+    /// Takes the turn of a frame, which ends with the task of `integrate`. False while another frame has it,
+    /// and for a pose that is none. A picture in the works is no reason: slow pictures must not cost surface.
     bool beginFrame(const Eigen::Matrix4f& worldFromCamera);
     void integrate(std::function<void()> task);
     /// Runs on the engine's thread and waits for it.

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <bit>
 #include <open3d/pipelines/integration/MarchingCubesConst.h>
 
 namespace {
@@ -26,6 +25,8 @@ struct Edge {
 };
 constexpr Edge edges[12] = {{0, 0, 0, 1}, {0, 1, 0, 0}, {1, 0, 0, 1}, {0, 0, 0, 0}, {0, 0, 1, 1}, {0, 1, 1, 0},
                             {1, 0, 1, 1}, {0, 0, 1, 0}, {0, 0, 0, 2}, {0, 1, 0, 2}, {1, 1, 0, 2}, {1, 0, 0, 2}};
+
+constexpr uint8_t bits[8] = {0, 1, 1, 2, 1, 2, 2, 3};  ///< how many are set
 
 /// Low three bits: which edges of a voxel carry a vertex. The rest: how many vertices its block has before.
 using VoxelEdges = uint16_t;
@@ -132,7 +133,7 @@ private:
         VoxelEdges* voxelEdges = edges_.data + size_t(block) * voxelsPerBlock;
         int count = 0;
         for (int v = 0; v < voxelsPerBlock; ++v) {
-            const int own = std::popcount(voxelEdges[v]);
+            const int own = bits[voxelEdges[v]];
             voxelEdges[v] = VoxelEdges(voxelEdges[v] | count << 3);
             count += own;
         }
@@ -165,7 +166,7 @@ private:
                 const Edge& e = edges[*edge];
                 const auto [ownerBlock, voxel] = owner(samples, x + e.x, y + e.y, z + e.z);
                 const unsigned own = edges_[voxel];
-                *corner3++ = uint32_t(firstVertex_[ownerBlock]) + (own >> 3) + uint32_t(std::popcount(own & ((1u << e.axis) - 1)));
+                *corner3++ = uint32_t(firstVertex_[ownerBlock]) + (own >> 3) + bits[own & ((1u << e.axis) - 1)];
             }
         });
     }

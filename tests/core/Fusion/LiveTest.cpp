@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -69,6 +70,29 @@ TEST(LiveEngines, DrawAndSaveTheTrueSurface) {
 
         EXPECT_EQ(engine->saveMesh("/nowhere/mesh.obj").success, 0);
     }
+}
+
+TEST(LiveEngines, TakeCallsFromAnyThread) {
+    const DepthFrame seen = frame(0);
+    OVFusion engine;
+    engine.setup(fusionSetup(seen, {1920, 1440}, 0.03f, false));
+    TemporaryFolder folder;
+    std::atomic<int> taken = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&, i] {
+            for (int k = 0; k < 30; ++k) {
+                taken += engine.processARFrame(seen);
+                engine.surfacePrediction(seen.worldFromCamera);
+                engine.setSaliencyBuffer(PixelsF(k + 1, k + 1, 1, 1.f));
+                predictedPicture(engine);
+                if (k % 10 == 9) {
+                    EXPECT_EQ(engine.saveMesh(folder.path() / std::to_string(i)).success, 1);
+                }
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_GT(taken, 0);
 }
 
 TEST(OVFusion, AnEmptyScanIsWrittenToo) {
