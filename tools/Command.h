@@ -62,5 +62,11 @@ Job terminalJob(const std::string& title);
 /// Opens the window on its first screen and returns when it is closed.
 void openWindow();
 
+/// Runs a command as if it had been typed, with the options that hold for the whole program unchanged.
+void runCommand(std::vector<std::string> words);
+
+/// Walks the whole road, from a simulated capture to exported models, and tells where everything lies.
+void runTour();
+
 /// Parses the command line and runs it. Returns the exit status.
 int runCommandLine(int count, char** arguments);

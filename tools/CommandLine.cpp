@@ -139,6 +139,12 @@ Job terminalJob(const std::string& title) {
     return handle;
 }
 
+void runCommand(std::vector<std::string> words) {
+    const Command& command = find(words.at(0));
+    words.erase(words.begin());
+    command.run(parse(&command, words));
+}
+
 int runCommandLine(int count, char** arguments) {
     std::vector<std::string> given(arguments + 1, arguments + count);
     auto fail = [](const std::string& sentence, int status) {
@@ -176,7 +182,7 @@ int runCommandLine(int count, char** arguments) {
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {
             bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-            if (display) openWindow(); else printHelp();
+            if (display) openWindow(); else runTour();
             return 0;
         }
         command->run(parsed);

@@ -4,7 +4,7 @@ extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand,
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
 extern const Command fuseCommand, refineCommand;
-extern const Command textureCommand;
+extern const Command textureCommand, processCommand;
 extern const Command exportCommand, cloudCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
@@ -23,6 +23,7 @@ const std::vector<Command>& commands() {
         fuseCommand,
         refineCommand,
         textureCommand,
+        processCommand,
         exportCommand,
         cloudCommand,
         viewCommand,

@@ -1,5 +1,7 @@
 #include "app/storage/MeshEdit.h"
 
+#include "app/storage/ScanRun.h"
+
 namespace fs = std::filesystem;
 
 std::optional<fs::path> editableMesh(const Scan& scan) {
@@ -15,17 +17,18 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
     const bool textured = scan.hasTexturedModel();
     if (textured && !dropTexture) return Failure{"The scan has a texture, which would be lost"};
 
-    SaveAnchorReturnInfo info = work(*input, scan.url / "export_refined.obj", job);
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    const SaveAnchorReturnInfo info = work(*input, run->folder() / "export_refined.obj", job);
+    if (job.cancelled()) return Failure{"Cancelled"};
     if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};
-    if (textured) {
-        scan.deleteTextureFiles();
-        scan.deleteTexturedMesh();
-    }
-    if (scan.scanInfo) {
-        scan.scanInfo->numVertices = int64_t(info.numVerts);
-        scan.scanInfo->numFaces = int64_t(info.numFaces);
-        scan.scanInfo->modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
-        if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();
-    }
+    std::vector<std::string> outdated;
+    if (textured) outdated = {"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+    auto finished = run->finish(scan, {"export_refined.obj"}, outdated, [&](ScanInfo& record) {
+        record.numVertices = int64_t(info.numVerts);
+        record.numFaces = int64_t(info.numFaces);
+        record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
+    });
+    if (!finished) return finished.failure();
     return info;
 }

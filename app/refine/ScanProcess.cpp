@@ -1,0 +1,252 @@
+#include "app/refine/ScanProcess.h"
+
+#include "app/refine/Simplify.h"
+#include "app/storage/AppSettings.h"
+#include "app/storage/MeshEdit.h"
+#include "app/storage/ScanRun.h"
+#include "core/Fusion/Refine.h"
+#include "core/base/Log.h"
+#include "core/geometry/SimpleObjMesh.h"
+#include "core/meshing/MeshFiles.h"
+#include "core/tex/QuickTexture.h"
+#include "core/tex/settings.h"
+#include "core/tex/texture_mesh.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+namespace fs = std::filesystem;
+
+namespace {
+bool present(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error);
+}
+
+/// Frames with refined poses, when there are any.
+fs::path framesFolder(const Scan& scan) {
+    const fs::path refined = scan.url / "optimized_poses";
+    return present(refined) ? refined : scan.url;
+}
+
+double surfaceOf(const fs::path& path) {
+    SimpleObjMesh mesh;
+    if (!simple_obj_load(path.c_str(), mesh)) return 0;
+    auto vertex = [&](size_t corner) { return Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * size_t(mesh.indices[corner])]); };
+    double area = 0;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3)
+        area += 0.5 * double((vertex(i + 1) - vertex(i)).cross(vertex(i + 2) - vertex(i)).norm());
+    return area;
+}
+
+/// What a stage of the core did, with its time in the log, or why it failed.
+template <class Stage>
+Result<SaveAnchorReturnInfo> step(const char* name, const Job& job, Stage stage) {
+    const auto start = std::chrono::steady_clock::now();
+    const SaveAnchorReturnInfo info = stage();
+    if (job.cancelled()) return Failure{"Cancelled"};
+    if (info.success < 1) return Failure{job.reason().empty() ? std::string(name) + " failed" : job.reason()};
+    logFormat("[ScanProcess] %s: %llu faces, %.1f s", name, static_cast<unsigned long long>(info.numFaces),
+              std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    return info;
+}
+
+Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined) {
+    if (!given.empty()) return given;
+    if (!refined && present(scan.url / "export.obj")) return scan.url / "export.obj";
+    if (auto mesh = scan.untexturedMeshURL()) return *mesh;
+    return Failure{"The scan has no mesh to texture"};
+}
+
+double textureDuration(int64_t faces) { return std::max(std::pow(double(faces) * 0.000045, 1.19) + 2, 10.0); }
+
+constexpr float keepsAll = 0.98f;  ///< above this share nothing is simplified
+int64_t share(int64_t faces, float fraction) { return fraction < keepsAll ? int64_t(double(faces) * double(fraction)) : faces; }
+}
+
+// --- sizes ---
+
+ScanSize ScanSize::of(const Scan& scan) {
+    ScanSize size;
+    if (const auto& info = scan.scanInfo) {
+        size.hasRecord = true;
+        size.captureMode = info->captureMode;
+        size.faces = info->numFaces_orig > 0 ? info->numFaces_orig : info->numFaces;
+    }
+    size.depthImages = int64_t(scan.numDepthImages());
+    size.frameImages = int64_t(scan.numFrameImages());
+    for (const char* name : {"export.obj", "export_refined.obj"})
+        if (size.surface <= 0 && present(scan.url / name)) size.surface = surfaceOf(scan.url / name);
+    return size;
+}
+
+bool ScanSize::isRefineable() const {
+    return captureMode != ScanMode::TrueDepth && depthImages >= 1 && depthImages < AppSettings::maxRefineImages();
+}
+
+int64_t ScanSize::refinedFaces(float voxelSizeMM) const {
+    const double voxel = double(voxelSizeMM) / 1000;
+    return int64_t(2.5 * surface / (voxel * voxel));
+}
+
+// --- running ---
+
+Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const {
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    auto info = make(scan, run->folder(), job);
+    if (!info) return info;
+    if (job.cancelled()) return Failure{"Cancelled"};
+
+    std::vector<std::string> made;
+    for (const char* name : {"export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj"})
+        if (present(run->folder() / name)) made.push_back(name);
+    const bool refined = made.front() == "export_refined.obj", textured = made.back() == "textured_output.obj";
+    const bool shown = textured || !scan.hasTexturedModel();  // the record counts the best model
+    auto finished = run->finish(scan, made, {}, [&](ScanInfo& record) {
+        if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
+        if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+        if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;
+    });
+    if (!finished) return finished.failure();
+    job.report(1);
+    return info;
+}
+
+RefineScanProcess RefineScanProcess::withSettings() {
+    RefineScanProcess process;
+    process.minConfidence = int(AppSettings::minConfidenceForTSDFRecon.get());
+    process.truncDistMultiplier = AppSettings::truncationMultiplierTSDF.get();
+    return process;
+}
+
+double RefineScanProcess::estimatedDuration(const ScanSize& scan) const {
+    return double(scan.depthImages) * 0.08 / double(voxelSizeMM / 20);
+}
+
+bool RefineScanProcess::canProcess(const ScanSize& scan) const {
+    return scan.refinedFaces(voxelSizeMM) <= AppSettings::maxProcessableMeshSize();
+}
+
+Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
+    RefineMeshArgs args;
+    args.smoothing_iterations = smoothingIterations;
+    args.simplification_fraction = simplificationFraction;
+    args.voxel_size_mm = voxelSizeMM;
+    args.truncation_dist_mm = truncDistMultiplier * voxelSizeMM;
+    args.min_confidence = minConfidence;
+    args.auto_set_simplification = autoSetSimplifySettings;
+    args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
+    args.is_phone = AppUI::isPhone();
+    return step("Refining", job, [&] { return processFramesOpen3d(framesFolder(scan), scan.url, folder, args, job); });
+}
+
+double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { return textureDuration(scan.faces); }
+
+bool TextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxOutputFaces(); }
+
+Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
+    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable);
+    if (!input) return input.failure();
+    uint32_t options = 0;
+    if (AppUI::isPhone()) options |= tex::TEXTURING_PHONE_BUDGET;
+    if (AppSettings::localSeamLeveling.get()) options |= tex::TEXTURING_LOCAL_SEAM_LEVELING;
+    if (AppSettings::gammaCorrection.get()) options |= tex::TEXTURING_GAMMA_CORRECTION;
+    return step("Texturing", job, [&] { return texture_mesh(*input, framesFolder(scan), scan.url, folder, options, job); });
+}
+
+double QuickTextureScanProcess::estimatedDuration(const ScanSize& scan) const { return std::max(double(scan.faces) * 0.000012, 4.0); }
+
+bool QuickTextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxComboSimplifyFaces(); }
+
+Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
+    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable);
+    if (!input) return input.failure();
+    return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, scan.url, folder, job); });
+}
+
+// --- refine and texture ---
+
+void HighQualityProcess::autoVoxelSize(const ScanSize& scan) {
+    if (!scan.hasRecord) return;
+    if (autoSetSimplifySettings) simplificationFraction = ScanProcessing::simplificationFraction(scan.faces, scan.frameImages);
+    if (scan.captureMode == ScanMode::HighRes && !isRefineEnabled) smoothingIterations = 0;
+    refineVoxelSizeMM = std::round(std::clamp(float(scan.frameImages) * 11 / 60, 12.f, 21.f));
+    logFormat("[ScanProcess] auto set voxel size for %lld images:  %.0f mm", static_cast<long long>(scan.frameImages), double(refineVoxelSizeMM));
+}
+
+RefineScanProcess HighQualityProcess::refine() const {
+    RefineScanProcess process = RefineScanProcess::withSettings();
+    process.voxelSizeMM = refineVoxelSizeMM;
+    process.smoothingIterations = smoothingIterations;
+    process.autoSetSimplifySettings = autoSetSimplifySettings;
+    process.simplificationFraction = simplificationFraction;
+    return process;
+}
+
+int64_t HighQualityProcess::facesToTexture(const ScanSize& scan) const {
+    if (!isRefineEnabled) return share(scan.faces, simplificationFraction);
+    const int64_t refined = scan.refinedFaces(refineVoxelSizeMM);
+    return share(refined, autoSetSimplifySettings ? ScanProcessing::simplificationFraction(refined, scan.frameImages) : simplificationFraction);
+}
+
+double HighQualityProcess::estimatedDuration(const ScanSize& scan) const {
+    return (isRefineEnabled ? refine().estimatedDuration(scan) : 0) + textureDuration(facesToTexture(scan));
+}
+
+bool HighQualityProcess::canProcess(const ScanSize& scan) const {
+    return (isRefineEnabled ? refine().canProcess(scan) : scan.faces <= AppSettings::maxProcessableMeshSize()) &&
+           facesToTexture(scan) <= AppSettings::maxOutputFaces();
+}
+
+Result<SaveAnchorReturnInfo> HighQualityProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
+    const fs::path refined = folder / "export_refined.obj";
+    const Job first = job.part(0, 0.5f);
+    auto made = isRefineEnabled ? refine().make(scan, folder, first) : smoothAndSimplify(scan, refined, first);
+    if (!made) return made;
+    TextureScanProcess texture;
+    texture.mesh = refined;
+    return texture.make(scan, folder, job.part(0.5f, 1));
+}
+
+Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& scan, const std::string& output, const Job& job) const {
+    auto input = meshToTexture(scan, {}, false);
+    if (!input) return input.failure();
+    auto smoothed = step("Smoothing", job, [&] { return SmoothMeshFile(*input, output, smoothingIterations, job.part(0, 0.3f)); });
+    if (!smoothed || simplificationFraction >= keepsAll) return smoothed;
+    return step("Simplifying", job, [&] { return simplifyMesh(SimplifyMethod::Automatic, output, output, simplificationFraction, job.part(0.3f, 1)); });
+}
+
+// --- presets ---
+
+std::unique_ptr<ScanProcess> ScanProcessing::preset(ProcessScanPresetType type, const ScanSize& scan) {
+    if (type == ProcessScanPresetType::MediumQuality) return std::make_unique<TextureScanProcess>();
+    if (type == ProcessScanPresetType::FastQuality) return std::make_unique<QuickTextureScanProcess>();
+    auto process = std::make_unique<HighQualityProcess>();
+    process->isRefineEnabled = scan.isRefineable();
+    if (type == ProcessScanPresetType::HighQuality) {
+        process->autoVoxelSize(scan);
+    } else {
+        process->title = "Custom";
+        process->autoSetSimplifySettings = false;
+        process->refineVoxelSizeMM = std::round(std::clamp(AppSettings::customPresetVoxelSize.get(), 0.007f, 0.021f) * 1000);
+        process->smoothingIterations = int(std::clamp<int64_t>(AppSettings::customPresetSmoothIters.get(), 0, 100));
+        process->simplificationFraction = AppSettings::customPresetSimplifyFraction.get();
+    }
+    return process;
+}
+
+ProcessScanPresetType ScanProcessing::firstChoice(const ScanSize& scan) {
+    return scan.isRefineable() && scan.depthImages > 1500 ? ProcessScanPresetType::MediumQuality : ProcessScanPresetType::HighQuality;
+}
+
+float ScanProcessing::simplificationFraction(int64_t faces, int64_t images) {
+    return limitedFraction(automaticFraction(uint64_t(faces), uint64_t(images)), uint64_t(faces) / 2, AppUI::isPhone());
+}
+
+bool ScanProcessing::losesEdits(const Scan& scan) {
+    return scan.scanInfo && (scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited ||
+                             scan.scanInfo->modifiedStatusRefinedModel == ScanInfo::ModifiedStatus::Modified);
+}
