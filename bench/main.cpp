@@ -11,6 +11,7 @@ extern const Benchmark liveFusion;
 extern const Benchmark captureAtPace;
 extern const Benchmark meshFiles;
 extern const Benchmark sceneDrawing;
+extern const Benchmark screensBenchmark;
 extern const Benchmark viewSelection;
 extern const Benchmark texturing;
 extern const Benchmark simplifying;
@@ -22,6 +23,7 @@ const std::vector<Benchmark>& benchmarks() {
         captureAtPace,
         meshFiles,
         sceneDrawing,
+        screensBenchmark,
         viewSelection,
         texturing,
         simplifying,

@@ -77,7 +77,7 @@ SwipeRow {
     Tags {
         visible: !Theme.compact
         names: cell.value.tags
-        anchors { right: buttons.left; rightMargin: 12; top: parent.top; topMargin: 16 }
+        anchors { right: buttons.left; rightMargin: 12; verticalCenter: parent.verticalCenter }
     }
     Row {
         id: buttons

@@ -104,9 +104,10 @@ void SceneView::request(bool resting) {
 
 void SceneView::show(Picture picture, bool resting, int version) {
     if (!picture.empty()) {
-        image_ = QImage();  // lets go of the old bytes
-        picture_ = std::move(picture);
-        image_ = QImage(picture_.bgra.data(), picture_.width, picture_.height, QImage::Format_RGB32);
+        // The image owns its bytes: Qt's renderer may still upload them while the next picture arrives.
+        auto* bytes = new std::vector<uint8_t>(std::move(picture.bgra));
+        image_ = QImage(bytes->data(), picture.width, picture.height, QImage::Format_RGB32,
+                        [](void* owned) { delete static_cast<std::vector<uint8_t>*>(owned); }, bytes);
         fresh_ = true;
         update();
     }

@@ -82,8 +82,7 @@ private:
     bool settled_ = false, dirty_ = false, fresh_ = false;
     int version_ = 0;                 // of the scene; a picture knows which one it shows
     QTimer rest_;
-    view3d::Picture picture_;
-    QImage image_;                    // a view of picture_'s bytes
+    QImage image_;
 
     // What the fingers did so far
     QTimer hold_;

@@ -143,10 +143,14 @@ bool Window::click(const QString& objectName) {
         if (moved != 0) outer->setProperty("contentY", std::clamp(outer->property("contentY").toDouble() + moved, 0., most));
     }
     QPointF at = target->mapToScene({target->width() / 2, target->height() / 2}), screen = window_->mapToGlobal(at);
+    static ulong time = 0;
+    time += 1000;  // no double click
     auto send = [&](QEvent::Type type, Qt::MouseButton button, Qt::MouseButtons buttons) {
         QMouseEvent event(type, at, at, screen, button, buttons, Qt::NoModifier);
+        event.setTimestamp(++time);
         QCoreApplication::sendEvent(window_, &event);
     };
+    send(QEvent::MouseMove, Qt::NoButton, Qt::NoButton);
     send(QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton);
     send(QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
     return settle();

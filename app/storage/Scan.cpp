@@ -5,6 +5,7 @@
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
 #include "core/exporters/MeshToCloud.h"
 #include "platform/preferences/Folders.h"
 
@@ -117,9 +118,9 @@ std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
         return {};
     }
     removeAbandoned(documentsFolder());
-    std::vector<std::shared_ptr<Scan>> scans;
-    for (const fs::path& folder : *folders)
-        if (auto scan = init(folder)) scans.push_back(std::move(scan));
+    std::vector<std::shared_ptr<Scan>> scans(folders->size());
+    parallelFor(scans.size(), [&](size_t i) { scans[i] = init((*folders)[i]); }, 8);
+    std::erase(scans, nullptr);
     return scans;
 }
 

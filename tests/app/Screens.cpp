@@ -7,6 +7,8 @@ namespace {
 Window* shared = nullptr;
 QStringList warnings;
 
+double motion() { return qEnvironmentVariable("MOTION").toDouble(); }
+
 void hear(QtMsgType type, const QMessageLogContext&, const QString& message) {
     if (type == QtDebugMsg || type == QtInfoMsg) return;
     std::fprintf(stderr, "%s\n", qPrintable(message));
@@ -18,7 +20,7 @@ Window& Screens::window() { return *shared; }
 
 void Screens::SetUp() {
     warnings.clear();
-    Shell::get().setMotion(0);
+    Shell::get().setMotion(motion());
     Shell::get().setDark(false);
 }
 
@@ -28,7 +30,10 @@ void Screens::TearDown() {
     EXPECT_TRUE(warnings.isEmpty()) << qPrintable(warnings.join('\n'));
 }
 
-void Screens::settle() { EXPECT_TRUE(shared->settle()) << "something never came to rest"; }
+void Screens::settle() {
+    if (motion() > 0) QTest::qWait(500);
+    EXPECT_TRUE(shared->settle()) << "something never came to rest";
+}
 
 QQuickItem* Screens::item(const QString& name) {
     QQuickItem* found = shared->item(name);
@@ -71,13 +76,14 @@ void Screens::press(Qt::Key key, Qt::KeyboardModifiers modifiers) {
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    // QT_QPA_PLATFORM=xcb shows the tests on a display, MOTION=1 runs them with animations.
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("QTEST_DISABLE_STACK_DUMP", "1");
     Window window(count, arguments);
     shared = &window;
     qInstallMessageHandler(hear);
     window.application().styleHints()->setMousePressAndHoldInterval(60);
-    Shell::get().setMotion(0);
+    Shell::get().setMotion(motion());
     window.show();
     return RUN_ALL_TESTS();
 }

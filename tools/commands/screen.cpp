@@ -2,8 +2,11 @@
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
 #include "core/base/Pixels.h"
+#include "platform/preferences/Preferences.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
+
+#include <QPalette>
 
 #include <algorithm>
 #include <sstream>
@@ -65,6 +68,13 @@ void openWindow() {
     char name[] = "orvalis";
     char* arguments[] = {name, nullptr};
     Window window(count, arguments);
+    // The style that was chosen last, at first the desktop's.
+    Preferences& preferences = Preferences::standard();
+    bool darkDesktop = QGuiApplication::palette().color(QPalette::Window).lightness() < 128;
+    auto chosen = preferences.value("darkStyle");
+    Shell& shell = Shell::get();
+    shell.setDark(chosen && std::holds_alternative<bool>(*chosen) ? std::get<bool>(*chosen) : darkDesktop);
+    QObject::connect(&shell, &Shell::styleChanged, &shell, [&] { preferences.set("darkStyle", shell.dark()); });
     openFirstScreen();
     window.show();
     window.run();

@@ -1,0 +1,114 @@
+#include "bench/Benchmark.h"
+
+#include "app/library/ScansViewController.h"
+#include "app/shell/Shell.h"
+#include "app/shell/Window.h"
+#include "app/viewer/MeshViewController.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/ObjText.h"
+#include "platform/preferences/Folders.h"
+#include "platform/scene/DefaultCameraController.h"
+
+#include <QQuickItem>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <functional>
+
+namespace fs = std::filesystem;
+
+namespace {
+/// A bumpy ball of about `faces` triangles.
+SimpleObjMesh ball(int faces) {
+    SimpleObjMesh mesh;
+    int rows = int(std::sqrt(faces / 4)), columns = 2 * rows;
+    for (int r = 0; r <= rows; ++r)
+        for (int c = 0; c < columns; ++c) {
+            float a = float(r) / float(rows) * 3.14159265f, b = float(c) / float(columns) * 6.2831853f;
+            float radius = 1 + 0.02f * std::sin(20 * a) * std::sin(15 * b);
+            mesh.positions.insert(mesh.positions.end(), {radius * std::sin(a) * std::cos(b), radius * std::cos(a), radius * std::sin(a) * std::sin(b)});
+            if (r == rows) continue;
+            uint32_t i = uint32_t(r * columns + c), next = uint32_t(r * columns + (c + 1) % columns), down = uint32_t(columns);
+            mesh.indices.insert(mesh.indices.end(), {i, next, i + down, next, next + down, i + down});
+        }
+    return mesh;
+}
+
+std::shared_ptr<Scan> saveScan(const std::string& name, const SimpleObjMesh& mesh) {
+    fs::path folder = documentsFolder() / name;
+    fs::create_directories(folder);
+    (void)writeObj(folder / "export.obj", mesh, {});
+    auto scan = Scan::init(folder);
+    scan->scanInfo.emplace();
+    scan->scanInfo->title = name;
+    (void)scan->saveScanInfo();
+    return scan;
+}
+
+void library(Window& window) {
+    SimpleObjMesh triangle{.positions = {0, 0, 0, 1, 0, 0, 0, 1, 0}, .texcoords = {}, .indices = {0, 1, 2}};
+    for (int i = 0; i < 1000; ++i) saveScan("Scan " + std::to_string(i), triangle);
+    auto* screen = new ScansViewController;
+    std::printf("  1000 scans: first page %.0f ms", 1000 * seconds([&] { Shell::get().push(screen); window.settle(); }));
+    std::printf(", search %.0f ms", 1000 * seconds([&] { screen->setSearch("99"); window.settle(); }));
+    screen->setSearch("");
+    window.settle();
+
+    // Through the whole list, half a window a picture.
+    QQuickItem* list = window.item("scans");
+    int pictures = 0;
+    double slowest = 0, total = 0;
+    QObject here;
+    QObject::connect(window.quick(), &QQuickWindow::afterRendering, &here, [&] { ++pictures; }, Qt::QueuedConnection);
+    for (int i = 0; i < 200; ++i) {
+        double time = seconds([&] {
+            list->setProperty("contentY", i * 400);
+            window.quick()->update();
+            for (int before = pictures; pictures == before;) QCoreApplication::processEvents();
+        });
+        slowest = std::max(slowest, time), total += time;
+    }
+    std::printf(", scrolling %.1f ms a picture, the slowest %.0f ms\n", 1000 * total / 200, 1000 * slowest);
+}
+
+void viewer(Window& window, int faces) {
+    auto scan = saveScan(std::to_string(faces) + " faces", ball(faces));
+    auto* screen = new MeshViewController(scan);
+    Shell::get().push(screen);
+    double shown = seconds([&] { while (screen->busy()) QCoreApplication::processEvents(); });
+    window.settle();
+    auto* view = qobject_cast<SceneView*>(window.item("scene"));
+    int pictures = 0;
+    QObject here;
+    QObject::connect(view, &SceneView::pictureShown, &here, [&] {
+        ++pictures;
+        screen->sceneView.cameraController()->orbitCamera(5, 0);
+    });
+    screen->sceneView.cameraController()->orbitCamera(5, 0);
+    const int count = 40;
+    double time = seconds([&] { while (pictures < count) QCoreApplication::processEvents(); });
+    std::printf("  %8d faces: shown after %.2f s, turns with %.0f pictures a second\n", faces, shown, count / time);
+    Shell::get().pop();
+    window.settle();
+}
+
+void run() {
+    TemporaryFolder documents;
+    setDocumentsFolder(documents.path());
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    int count = 1;
+    char name[] = "orvalis_bench";
+    char* arguments[] = {name, nullptr};
+    Window window(count, arguments);
+    Shell::get().setMotion(0);
+    std::printf("  window %.0f ms\n", 1000 * seconds([&] { window.show({1280, 960}); window.settle(); }));
+    library(window);
+    Shell::get().setMotion(1);  // drafts while the camera moves, as for users
+    viewer(window, 500'000);
+    viewer(window, 2'000'000);
+}
+}
+
+extern const Benchmark screensBenchmark;
+const Benchmark screensBenchmark{"screens", "library of 1000 scans, viewer with large models", run};
