@@ -42,7 +42,7 @@ double distanceToTriangle(const Vector3d& p, const Vector3d& a, const Vector3d& 
 class Surface {
 public:
     explicit Surface(const open3d::geometry::TriangleMesh& mesh)
-        : mesh_(mesh), tree_(open3d::geometry::PointCloud(mesh.vertices_)), around_(mesh.vertices_.size()) {
+        : mesh_(mesh), tree_(mesh), around_(mesh.vertices_.size()) {
         for (size_t t = 0; t < mesh.triangles_.size(); ++t)
             for (int corner : mesh.triangles_[t]) around_[size_t(corner)].push_back(uint32_t(t));
     }
