@@ -1,6 +1,7 @@
 #include "app/library/ScansViewController.h"
 
 #include "app/library/ScanNotesViewController.h"
+#include "app/share/ExportViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
@@ -219,6 +220,7 @@ void ScansViewController::showScanActions(const QString& id, QPointF anchor) {
         {.text = favorite ? "Remove Favorite" : "Favorite", .run = [=, this] { toggleFavorite(id); }, .icon = "heart"},
         {.text = "Rename", .run = [=, this] { rename(id); }, .icon = "pencil-simple"},
         {.text = "Notes", .run = [=, this] { editNotes(id); }, .icon = "note-pencil"},
+        {.text = "Share Model", .run = [=] { Shell::get().present(new ExportViewController(scan)); }, .icon = "export"},
         {.text = "Duplicate Model", .run = [=, this] { duplicateScan(id); }, .icon = "copy"},
         {.text = "Delete Model", .run = [=, this] { showDeleteOptions(id); }, .role = Action::Destructive, .icon = "trash"},
     });

@@ -40,7 +40,7 @@ void runWithHud(const QString& title, Work work, Done done, bool cancellable = t
     };
     Q_EMIT hud->changed();
     QObject::connect(qApp, &QCoreApplication::aboutToQuit, hud, [job] { job.cancel(); });
-    inBackground(&Shell::get(), [work = std::move(work), job] { return work(job); },
+    inBackground(&Shell::get(), [work = std::move(work), job]() mutable { return work(job); },
                  [panel, done = std::move(done)](auto result) mutable {
                      if (panel && Shell::get().hud() == panel) Shell::get().hideHud();
                      done(std::move(result));

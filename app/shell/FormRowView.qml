@@ -11,7 +11,7 @@ Item {
     readonly property bool wide: row.kind === FormRow.Area || Theme.compact && (row.kind === FormRow.Slider || row.kind === FormRow.Choice && row.options.length > 2)
 
     objectName: "row-" + row.title
-    height: wide ? control.y + control.height + 12 : 56
+    height: wide ? control.y + control.height + 12 : pressable && row.detail ? 64 : 56
     opacity: row.enabled ? 1 : 0.4
     enabled: row.enabled
 
@@ -33,13 +33,24 @@ Item {
     Text {
         id: title
         x: 16
-        height: view.wide ? 44 : parent.height
+        height: view.wide ? 44 : parent.height - (subtitle.visible ? 20 : 0)
         width: view.wide || view.pressable ? parent.width - 32 : parent.width - control.width - 44
         text: view.row.title
         elide: Text.ElideRight
         verticalAlignment: Text.AlignVCenter
         color: view.row.destructive ? Theme.danger : view.row.kind === FormRow.Button ? Theme.accent : Theme.text
         font { pixelSize: 16; weight: Font.Medium }
+    }
+    Text {
+        id: subtitle
+        visible: view.pressable && text
+        x: 16
+        y: 36
+        width: parent.width - 60
+        text: view.row.detail
+        elide: Text.ElideRight
+        color: Theme.soft
+        font.pixelSize: 14
     }
     Loader {
         id: control

@@ -12,6 +12,7 @@ Rectangle {
     readonly property bool presented: stackLayer !== null && stackLayer.style !== Layer.Root
 
     color: Theme.page
+    radius: presented && stackLayer.style === Layer.Form && !Theme.compact ? 22 : 0
     implicitHeight: 600
 
     Item {

@@ -34,7 +34,7 @@ Cover {
 
         LayerView {
             id: stack
-            anchors { fill: parent; topMargin: panel.gap; bottomMargin: cover.whole ? 0 : 10 }
+            anchors { fill: parent; topMargin: panel.gap; bottomMargin: cover.sheet ? 10 : 0 }
             stackLayer: cover.layer
         }
         Item {      // the grip of a sheet: far or fast enough down closes it

@@ -1,5 +1,7 @@
 #include "app/viewer/MeshActions.h"
 
+#include "app/share/ExportViewController.h"
+#include "app/shell/Shell.h"
 #include "app/viewer/MeshViewController.h"
 
 using Viewer = MeshViewController;
@@ -22,6 +24,9 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",
          .run = [](Viewer& viewer) { viewer.toggleCamerasView(); }, .offered = hasFrames},
 
+        {.section = "Scan", .displayName = "Share", .thumbName = "export", .toolDetail = "Save the model in another format",
+         .run = [](Viewer& viewer) { Shell::get().present(new ExportViewController(viewer.currentScan())); }, .place = Definition::Top,
+         .offered = hasModel},
         {.section = "Scan", .displayName = "Rename", .thumbName = "pencil-simple", .toolDetail = "Give the scan another title",
          .run = [](Viewer& viewer) { viewer.navigationTitleTapped(); }},
         {.section = "Scan", .displayName = "Notes", .thumbName = "note-pencil", .toolDetail = "Notes and code of this scan",

@@ -139,3 +139,19 @@ TEST_F(ViewerTest, ImagesCamerasAndInformationOpenFromTheMenu) {
     EXPECT_EQ(text("value-Num Images"), "6");
     EXPECT_EQ(text("value-Extendable"), "No");
 }
+
+TEST_F(ViewerTest, SharedModelLiesInTheChosenFolder) {
+    TemporaryFolder downloads;
+    click("action-Share");
+    window().click("input-Save To");
+    press(Qt::Key_A, Qt::ControlModifier);
+    type(QString::fromStdString(downloads.path()));
+    window().click("press-STL");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Shell::get().hud(); }, 60000));
+    settle();
+    EXPECT_EQ(text("alert-title"), "Saved");
+    click("alert-OK");
+    int models = 0;
+    for (const auto& file : std::filesystem::directory_iterator(downloads.path())) models += file.path().extension() == ".stl" && file.file_size() > 1000;
+    EXPECT_EQ(models, 1);
+}
