@@ -1,10 +1,11 @@
 #include "bench/Benchmark.h"
+#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
-#include "core/meshing/Chunks.h"
 #include "core/meshing/DecimateOpenMesh.h"
 #include "core/meshing/EdgeCollapse.h"
 #include "core/meshing/FastSimplify.h"
+#include "core/meshing/SimplifyFiles.h"
 #include "tests/support/NoisyRoom.h"
 
 #include <Eigen/Geometry>
@@ -76,7 +77,7 @@ double rms(const Surface& original, const open3d::geometry::TriangleMesh& simpli
     return std::sqrt(sum / double(squares.size()));
 }
 
-void run() {
+void againstOpen3d() {
     const SimpleObjMesh room = noisyRoom(1'000'000, 0.002f);
     const size_t target = 100'000;
     const auto original = toOpen3d(room);
@@ -108,6 +109,25 @@ void run() {
     ours("OpenMesh, quadric", [&](SimpleObjMesh& mesh) { (void)decimateQuadric(mesh, 0.1f); });
     ours("OpenMesh, shape", [&](SimpleObjMesh& mesh) { (void)decimateForShape(mesh, 0.1f); });
 }
+
+void inChunks() {
+    const TemporaryFolder folder;
+    const std::string path = folder.path() / "room.obj";
+    {
+        const SimpleObjMesh room = noisyRoom(15'000'000, 0.002f);
+        (void)writeObj(path, room, {"", ObjNumbers::SixDigits});
+        std::printf("%zu faces from file to file, in chunks: ", room.numFaces());
+    }
+    peakMemory();
+    SaveAnchorReturnInfo info;
+    const double time = seconds([&] { info = SimplifyMeshFileChunks(path, path, false, 0.1f); });
+    std::printf("%.1f s to %llu faces, %.1f GB\n", time, static_cast<unsigned long long>(info.numFaces), double(peakMemory()) / 1e9);
 }
 
-extern const Benchmark simplifying{"simplify", "one million faces to a tenth, against Open3D's quadric decimation", run};
+void run() {
+    againstOpen3d();
+    inChunks();
+}
+}
+
+extern const Benchmark simplifying{"simplify", "one million faces to a tenth, against Open3D's quadric decimation; 15 million in chunks", run};
