@@ -3,8 +3,10 @@
 #include "app/library/ScansViewController.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
+#include "app/shell/UnsupportedDeviceScreen.h"
 #include "app/viewer/MeshViewController.h"
 #include "app/viewer/ScanImagesViewController.h"
+#include "core/base/Log.h"
 
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
@@ -12,8 +14,13 @@ const std::vector<NamedScreen>& namedScreens() {
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new MeshViewController(scan)); }},
         {"images", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ScanImagesViewController(scan)); }},
         {"settings", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SettingsViewController); }},
+        {"unsupported", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(false); }},
     };
     return all;
 }
 
-void openFirstScreen() { Shell::get().push(new ScansViewController); }
+void openFirstScreen(bool sensorReconstructs) {
+    logLine("LOG, APP_STARTED ");
+    if (sensorReconstructs) Shell::get().push(new ScansViewController);
+    else Shell::get().push(new UnsupportedDeviceScreen);
+}

@@ -17,5 +17,5 @@ struct NamedScreen {
 /// One line for each screen, in app/screens.cpp.
 const std::vector<NamedScreen>& namedScreens();
 
-/// What the window shows first.
-void openFirstScreen();
+/// What the window shows first: the library, or why this device can't scan.
+void openFirstScreen(bool sensorReconstructs);

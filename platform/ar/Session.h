@@ -26,6 +26,9 @@ public:
         bool resetTracking = false, resetSceneReconstruction = false;
     };
 
+    /// Whether the device's sensor can make mesh anchors. The simulated one can.
+    static bool supportsSceneReconstruction() { return true; }
+
     /// `origin` chooses where the session's coordinates begin; 0 draws a new place each time.
     explicit Session(std::unique_ptr<FrameSource> source, uint32_t origin = 0);
     ~Session();

@@ -2,6 +2,7 @@
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
 #include "core/base/Pixels.h"
+#include "platform/ar/Session.h"
 #include "platform/preferences/Preferences.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
@@ -75,7 +76,7 @@ void openWindow() {
     Shell& shell = Shell::get();
     shell.setDark(chosen && std::holds_alternative<bool>(*chosen) ? std::get<bool>(*chosen) : darkDesktop);
     QObject::connect(&shell, &Shell::styleChanged, &shell, [&] { preferences.set("darkStyle", shell.dark()); });
-    openFirstScreen();
+    openFirstScreen(ar::Session::supportsSceneReconstruction());
     window.show();
     window.run();
 }
