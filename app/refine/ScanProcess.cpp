@@ -140,7 +140,9 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     args.auto_set_simplification = autoSetSimplifySettings;
     args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
     args.is_phone = AppUI::isPhone();
-    return step("Refining", job, [&] { return processFramesOpen3d(framesFolder(scan), scan.url, folder, args, job); });
+    return step("Refining", job, [&] {
+        return refineScan(framesFolder(scan), scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), job);
+    });
 }
 
 double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { return textureDuration(scan.faces); }

@@ -15,10 +15,11 @@ Eigen::Vector3i blocksFor(const Eigen::Vector3i& voxels) {
 
 VolumeData::VolumeData(const GlobalConfiguration& configuration)
     : VoxelVolume(blocksFor(configuration.volume_size).prod(), configuration.voxel_scale, configuration.truncation_distance),
-      volume_size(configuration.volume_size), blocks(blocksFor(volume_size)), numbers_(blocks.prod()),
+      volume_size(configuration.volume_size), blocks(blocksFor(volume_size)), first_block(configuration.first_block), numbers_(blocks.prod()),
       sights_(numbers_.num_elems) {}
 
-int VolumeData::find(const Eigen::Vector3i& block) const {
+int VolumeData::find(const Eigen::Vector3i& inGrid) const {
+    const Eigen::Vector3i block = inGrid - first_block;
     if ((block.array() < 0).any() || (block.array() >= blocks.array()).any()) return -1;
     return numbers_[size_t(block.x() + blocks.x() * (block.y() + blocks.y() * block.z()))] - 1;
 }
@@ -31,11 +32,11 @@ void VolumeData::integrate(const DepthView& view, int firstRow, int lastRow) {
     parallelFor(numbers_.num_elems, [&](size_t i) {
         const Eigen::Vector3i block = place(i);
         const bool open = block.y() * blockEdge < lastRow && (block.y() + 1) * blockEdge > firstRow;
-        sights_[i] = open ? view.look(block) : DepthView::Hidden;
+        sights_[i] = open ? view.look(first_block + block) : DepthView::Hidden;
     }, 4096);
     seen_.clear();
     for (size_t i = 0; i < numbers_.num_elems; ++i) {
-        if (!numbers_[i] && sights_[i] == DepthView::Surface) numbers_[i] = create(place(i)) + 1;
+        if (!numbers_[i] && sights_[i] == DepthView::Surface) numbers_[i] = create(first_block + place(i)) + 1;
         if (numbers_[i] && DepthView::changes(DepthView::Sight(sights_[i]), hasInside(numbers_[i] - 1))) seen_.push_back(int(i));
     }
     parallelFor(seen_.size(), [&](size_t i) {
@@ -45,7 +46,7 @@ void VolumeData::integrate(const DepthView& view, int firstRow, int lastRow) {
         part.to = part.to.cwiseMin(volume_size - corner);
         part.to.y() = std::min(part.to.y(), lastRow - corner.y());
         const int number = numbers_[size_t(seen_[i])] - 1;
-        const bool inside = view.fuse(voxels(number), block, part);
+        const bool inside = view.fuse(voxels(number), first_block + block, part);
         // The other rows keep what they have.
         setInside(number, inside || (hasInside(number) && part.to.y() - part.from.y() < blockEdge));
     }, 32);

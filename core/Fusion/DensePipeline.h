@@ -11,9 +11,11 @@ struct GlobalConfiguration {
     Eigen::Vector3i volume_size{512, 400, 512};  ///< voxels
     float voxel_scale = 0.009f;                  ///< metres
     float truncation_distance = 0.036f;          ///< metres
+    Eigen::Vector3i first_block{0, 0, 0};        ///< where the volume begins in a larger grid
 };
 
-/// A box of voxels whose corner is the origin. It reserves its memory and touches only what frames reach.
+/// A box of voxels whose corner is the origin, or a part of a larger grid, which keeps the grid's coordinates.
+/// It reserves its memory and touches only what frames reach.
 class VolumeData : public VoxelVolume {
 public:
     explicit VolumeData(const GlobalConfiguration& configuration);
@@ -24,6 +26,7 @@ public:
 
     const Eigen::Vector3i volume_size;  ///< voxels
     const Eigen::Vector3i blocks;       ///< along each axis
+    const Eigen::Vector3i first_block;
 
 private:
     GpuMat<int> numbers_;               ///< by place, x fastest: the block's number + 1

@@ -26,6 +26,17 @@ struct RefineMeshArgs {
 /// The first holds the whole scan in one volume; the second works through cubes of 512 voxels, whatever the size.
 SaveAnchorReturnInfo processFramesOpen3d(const std::string& framesFolder, const std::string& depthBase,
                                          const std::string& outPath, const RefineMeshArgs& args, const Job& job = {});
+SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const std::string& depthBase,
+                                         const std::string& outPath, const RefineMeshArgs& args, const Job& job = {});
+
+/// Bytes that the single volume may need. 0 when the frames can't be loaded.
+uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args,
+                              const Job& job = {});
+
+/// The way that suits the scan: the single volume when `mayUseOneVolume` (the setting "autoChooseOpen3dForRefine")
+/// and its memory allow, else cubes.
+SaveAnchorReturnInfo refineScan(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
+                                const RefineMeshArgs& args, bool mayUseOneVolume, const Job& job = {});
 
 /// The share of faces to keep, by size and by density (faces per photograph).
 float automaticFraction(uint64_t faces, uint64_t images);

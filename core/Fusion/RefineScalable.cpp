@@ -1,24 +1,20 @@
 #include "core/Fusion/RefineFinish.h"
 
 #include "core/base/Log.h"
-#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
-#include "core/geometry/FrameLoader.h"
 #include "core/meshing/TriangleMeshObj.h"
 
 #include <Eigen/LU>
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <filesystem>
 #include <omp.h>
 #include <open3d/camera/PinholeCameraIntrinsic.h>
 #include <open3d/geometry/RGBDImage.h>
 #include <open3d/geometry/TriangleMesh.h>
 #include <open3d/pipelines/integration/ScalableTSDFVolume.h>
 
-namespace fs = std::filesystem;
 using open3d::pipelines::integration::ScalableTSDFVolume;
 using open3d::pipelines::integration::TSDFVolumeColorType;
 
@@ -50,11 +46,12 @@ void integrate(ScalableTSDFVolume& volume, const FrameData& frame, const Pixels1
 
 /// Integrates all frames whose depth can be read and returns their number.
 size_t integrateAll(ScalableTSDFVolume& volume, const std::vector<FrameData>& frames, const RefineMeshArgs& args, const Job& job) {
-    // The volume opens a small parallel region for each block: its threads would wait longer than they work.
+    // The volume opens a small parallel region for each block, whose threads would wait longer than they work.
+    // It names their number itself, so only the depth of regions stops it.
     struct OneThread {
-        int before = omp_get_max_threads();
-        OneThread() { omp_set_num_threads(1); }
-        ~OneThread() { omp_set_num_threads(before); }
+        int before = omp_get_max_active_levels();
+        OneThread() { omp_set_max_active_levels(0); }
+        ~OneThread() { omp_set_max_active_levels(before); }
     } guard;
     size_t used = 0;
     std::vector<Pixels16> depths(readAhead);
@@ -114,30 +111,7 @@ SaveAnchorReturnInfo fuse(const std::string& path, const std::vector<FrameData>&
 
 SaveAnchorReturnInfo processFramesOpen3d(const std::string& framesFolder, const std::string& depthBase,
                                          const std::string& outPath, const RefineMeshArgs& args, const Job& job) {
-    SaveAnchorReturnInfo info;
-    try {
-        if (!(std::round(args.voxel_size_mm) >= 1 && args.truncation_dist_mm > 0)) {
-            job.fail("The voxel size must be at least 1 mm");
-            return info;
-        }
-        job.report(0);
-        logFormat(" - Base:  %s ", framesFolder.c_str());
-        const std::vector<FrameData> frames = LoadAll(framesFolder, depthBase, {}, false, true);
-        const auto images = uint64_t(std::count_if(frames.begin(), frames.end(), [](auto& frame) { return !frame.imagePath.empty(); }));
-        logFormat(" Process chunks o3d Loaded %zu frames ", frames.size());
-
-        // All steps work on a file of their own; the earlier mesh stays until the new one is whole.
-        const TemporaryFolder folder(outPath);
-        const std::string path = folder.path() / "refined.obj";
-        info = fuse(path, frames, args, job.part(0, 0.9f));
-        if (info.success == 1)
-            info = finishRefinedMesh(path, info, args, {.smoothingIterations = args.smoothing_iterations - 1,
-                                                        .mediumQuality = args.use_medium_hq, .images = images}, job.part(0.9f, 1));
-        if (info.success == 1) fs::rename(path, fs::path(outPath) / "export_refined.obj");
-    } catch (const std::exception& error) {
-        job.fail(error.what());
-        info.success = 0;
-    }
-    if (info.success != 1) logLine("[Fusion/refine] " + job.reason());
-    return info;
+    return refineFrames(framesFolder, depthBase, outPath, args,
+                        {.smoothingIterations = args.smoothing_iterations - 1, .mediumQuality = args.use_medium_hq}, job,
+                        [&](const std::string& path, const std::vector<FrameData>& frames, const Job& step) { return fuse(path, frames, args, step); });
 }

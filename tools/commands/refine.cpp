@@ -24,7 +24,8 @@ void refine(const Arguments& arguments) {
     const fs::path refinedPoses = scan->url / "optimized_poses";
     const Job job = terminalJob("Refining");
     const auto start = std::chrono::steady_clock::now();
-    const SaveAnchorReturnInfo info = processFramesOpen3d(fs::exists(refinedPoses) ? refinedPoses : scan->url, scan->url, scan->url, args, job);
+    const SaveAnchorReturnInfo info = refineScan(fs::exists(refinedPoses) ? refinedPoses : scan->url, scan->url, scan->url, args,
+                                                 AppSettings::autoChooseOpen3dForRefine.get(), job);
     if (info.success != 1) throw CommandError(job.reason());
     if (scan->scanInfo) {
         scan->scanInfo->numVertices = int64_t(info.numVerts);

@@ -1,0 +1,250 @@
+#include "core/Fusion/DensePipeline.h"
+#include "core/Fusion/RefineFinish.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/DepthFiles.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/ObjText.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <map>
+#include <set>
+
+using Eigen::Vector3f, Eigen::Vector3i;
+using Box = Eigen::AlignedBox3f;
+
+namespace {
+constexpr float farthest = 5;            // metres; deeper is too coarse
+constexpr float sensorOffset = 0.035f;   // metres
+constexpr int chunkEdge = 512;           // voxels
+constexpr size_t chunksAtOnce = 6;       // they share the frames read; bounds the memory
+constexpr size_t readAhead = 16;         // frames
+
+constexpr float cellSize = 0.15f;        // metres
+constexpr int leastPoints = 15;          // of a cell that counts
+
+using Place = std::array<int, 3>;
+struct Cell {
+    Vector3f sum = Vector3f::Zero();     ///< of the points relative to the cell's corner
+    int points = 0;
+};
+using Cells = std::map<Place, Cell>;
+
+Vector3f cornerOf(const Place& cell) { return Vector3f(float(cell[0]), float(cell[1]), float(cell[2])) * cellSize; }
+
+/// What the depth images saw, roughly.
+struct Outline {
+    Cells cells;
+    std::vector<Box> views;              ///< by frame: the camera and its points; empty when it has no depth
+    size_t numFrames = 0;                ///< those that have
+
+    size_t numFull() const {
+        return size_t(std::count_if(cells.begin(), cells.end(), [](auto& cell) { return cell.second.points >= leastPoints; }));
+    }
+    /// The box of the cells that count; of all, when none does.
+    Box bounds() const {
+        const int least = numFull() ? leastPoints : 1;
+        Box box;
+        for (const auto& [place, cell] : cells)
+            if (cell.points >= least) box.extend(cornerOf(place) + cell.sum / float(cell.points));
+        return box;
+    }
+};
+
+/// Sorts every fourth point of every fourth row into cells and returns the box of all, with the camera.
+Box survey(const Camera2& camera, const Pixels16& depth, Cells& cells) {
+    Box box;
+    const float x = float(camera.imageWidth) / float(depth.width), y = float(camera.imageHeight) / float(depth.height);
+    for (int row = 0; row < depth.height; row += 4)
+        for (int column = 0; column < depth.width; column += 4) {
+            const float d = float(depth.at(column, row)) / 1000;
+            if (d >= farthest || d <= 0.01f) continue;
+            const Vector3f point = camera.unproject({x * float(column), y * float(row)}, d);
+            if (!(point.cwiseAbs().maxCoeff() < 1e5f)) continue;  // a broken pose
+            const Vector3f at = (point / cellSize).array().floor();
+            const Place place{int(at.x()), int(at.y()), int(at.z())};
+            Cell& cell = cells[place];
+            cell.sum += point - cornerOf(place);
+            ++cell.points;
+            box.extend(point);
+        }
+    if (!box.isEmpty()) box.extend(Vector3f(camera.imagePose.topRightCorner<3, 1>()));
+    return box;
+}
+
+Outline outlineOf(const std::vector<FrameData>& frames, int minConfidence, const Job& job) {
+    Outline outline;
+    outline.views.resize(frames.size());
+    std::vector<Cells> seen(readAhead);
+    for (size_t first = 0; first < frames.size(); first += readAhead) {
+        if (!job.report(float(first) / float(frames.size()))) break;
+        const size_t count = std::min(readAhead, frames.size() - first);
+        parallelFor(count, [&](size_t k) {
+            seen[k].clear();
+            const FrameData& frame = frames[first + k];
+            if (auto depth = readDepth(frame, minConfidence, false); depth && !depth->empty()) outline.views[first + k] = survey(frame.camera, *depth, seen[k]);
+            else logLine("[Fusion/refine] Left out a frame: " + (depth ? frame.depthPath + " is empty" : depth.reason()));
+        });
+        for (size_t k = 0; k < count; ++k) {
+            outline.numFrames += !outline.views[first + k].isEmpty();
+            for (const auto& [place, cell] : seen[k]) {
+                Cell& sum = outline.cells[place];
+                sum.sum += cell.sum;
+                sum.points += cell.points;
+            }
+        }
+    }
+    return outline;
+}
+
+/// A frame ready to be fused. Its camera is in metres from the grid's origin.
+std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin, const RefineMeshArgs& args) {
+    auto depth = readDepth(frame, args.min_confidence, false);
+    if (!depth || depth->empty()) return nullptr;
+    PixelsF metres(depth->width, depth->height);
+    const float offset = args.use_weird_depth_offset ? sensorOffset : 0;
+    for (size_t i = 0; i < metres.data.size(); ++i) {
+        const float d = float(depth->data[i]) / 1000 - offset;
+        metres.data[i] = d < farthest ? d : 0;
+    }
+    const Eigen::Matrix3f& k = frame.camera.intrinsics;
+    const CameraParameters camera{int(frame.camera.imageWidth), int(frame.camera.imageHeight), k(0, 0), k(1, 1), k(0, 2), k(1, 2)};
+    Eigen::Matrix4f gridFromCamera = frame.camera.imagePose;
+    gridFromCamera.topRightCorner<3, 1>() -= origin;
+    return std::make_unique<DepthView>(metres.data.data(), camera.scaledTo(metres.width, metres.height), gridFromCamera,
+                                       args.voxel_size_mm / 1000, args.truncation_dist_mm / 1000);
+}
+
+/// Cuts the scene into cubes, each a part of one grid of voxels, and fuses a few of them at a time.
+/// Neighbours share a layer of voxels with equal values and write equal vertices there, so that welding joins them.
+class ChunkedFusion {
+public:
+    ChunkedFusion(const std::vector<FrameData>& frames, const Outline& outline, const RefineMeshArgs& args)
+        : frames_(frames), outline_(outline), args_(args), voxel_(args.voxel_size_mm / 1000),
+          reach_((args.truncation_dist_mm + args.voxel_size_mm) / 1000 + (args.use_weird_depth_offset ? sensorOffset : 0)) {
+        Box box = outline.bounds();
+        const Vector3f margin = Vector3f::Constant(0.275f);
+        origin_ = box.min() - margin;
+        const float edge = voxel_ * chunkEdge;
+        const Vector3f counts = ((box.sizes() + 2 * margin) / edge).array().ceil();
+        std::set<Place> chunks;
+        for (const auto& [place, cell] : outline.cells) {
+            const Vector3f low = cornerOf(place) - origin_ - Vector3f::Constant(reach_);
+            const Vector3f high = low + Vector3f::Constant(cellSize + 2 * reach_);
+            const Vector3i from = (low / edge).array().floor().max(0).matrix().cast<int>();
+            const Vector3i to = (high / edge).array().floor().min(counts.array() - 1).matrix().cast<int>();
+            for (int x = from.x(); x <= to.x(); ++x)
+                for (int y = from.y(); y <= to.y(); ++y)
+                    for (int z = from.z(); z <= to.z(); ++z) chunks.insert({x, y, z});
+        }
+        chunks_.assign(chunks.begin(), chunks.end());
+        logFormat("[Fusion/refine] %zu of %.0f x %.0f x %.0f chunks of %.1f m", chunks_.size(), double(counts.x()), double(counts.y()),
+                  double(counts.z()), double(edge));
+    }
+
+    SaveAnchorReturnInfo write(const std::string& path, const Job& job) const {
+        SaveAnchorReturnInfo info;
+        OutputFile file(path);
+        file.write("# " + std::string(productAddress) + "\n");
+        for (size_t first = 0; first < chunks_.size(); first += chunksAtOnce) {
+            const size_t last = std::min(first + chunksAtOnce, chunks_.size());
+            auto volumes = fuse(first, last, job.part(float(first) / float(chunks_.size()), float(last) / float(chunks_.size())));
+            if (job.cancelled()) return info;
+            for (auto& volume : volumes) {
+                const IsoMesh mesh = marching_cubes_tsdf(*volume, {.leastWeight = 2, .interpolate = false});
+                volume.reset();
+                const SaveAnchorReturnInfo written = append_mesh_obj(mesh, file, info.numVerts, voxel_, origin_);
+                info.numVerts += written.numVerts;
+                info.numFaces += written.numFaces;
+            }
+        }
+        if (!info.numFaces) job.fail("No surface came out of the scan's depth images");
+        else if (auto saved = file.commit()) info.success = 1;
+        else job.fail(saved.reason());
+        return info;
+    }
+
+private:
+    using Volumes = std::vector<std::unique_ptr<kinectfusion::VolumeData>>;
+
+    /// Whether a frame says anything about a chunk. Also what it saw to be empty counts.
+    bool sees(const Box& view, const Place& chunk) const {
+        const Vector3f low = origin_ + Vector3f(float(chunk[0]), float(chunk[1]), float(chunk[2])) * voxel_ * chunkEdge;
+        const Vector3f reach = Vector3f::Constant(reach_);
+        return !view.isEmpty() && Box(view.min() - reach, view.max() + reach).intersects(Box(low, low + Vector3f::Constant(voxel_ * chunkEdge)));
+    }
+
+    Volumes fuse(size_t firstChunk, size_t lastChunk, const Job& job) const {
+        Volumes volumes;
+        for (size_t c = firstChunk; c < lastChunk; ++c)
+            volumes.push_back(std::make_unique<kinectfusion::VolumeData>(kinectfusion::GlobalConfiguration{
+                .volume_size = Vector3i::Constant(chunkEdge + 1), .voxel_scale = voxel_, .truncation_distance = args_.truncation_dist_mm / 1000,
+                .first_block = Vector3i(chunks_[c][0], chunks_[c][1], chunks_[c][2]) * (chunkEdge / blockEdge)}));
+
+        std::vector<size_t> used;
+        for (size_t f = 0; f < frames_.size(); ++f)
+            if (std::any_of(chunks_.begin() + long(firstChunk), chunks_.begin() + long(lastChunk), [&](auto& chunk) { return sees(outline_.views[f], chunk); }))
+                used.push_back(f);
+        std::vector<std::unique_ptr<DepthView>> views(readAhead);
+        for (size_t first = 0; first < used.size(); first += readAhead) {
+            if (!job.report(float(first) / float(used.size()))) break;
+            const size_t count = std::min(readAhead, used.size() - first);
+            parallelFor(count, [&](size_t k) { views[k] = viewOf(frames_[used[first + k]], origin_, args_); });
+            parallelFor(volumes.size(), [&](size_t v) {
+                for (size_t k = 0; k < count; ++k)
+                    if (views[k] && sees(outline_.views[used[first + k]], chunks_[firstChunk + v])) volumes[v]->integrate(*views[k], 0, chunkEdge + 1);
+            });
+        }
+        return volumes;
+    }
+
+    const std::vector<FrameData>& frames_;
+    const Outline& outline_;
+    const RefineMeshArgs& args_;
+    const float voxel_, reach_;          ///< metres
+    Vector3f origin_;                    ///< of the grid in the world
+    std::vector<Place> chunks_;
+};
+
+SaveAnchorReturnInfo fuse(const std::string& path, const std::vector<FrameData>& frames, const RefineMeshArgs& args, const Job& job) {
+    const auto start = std::chrono::steady_clock::now();
+    const Outline outline = outlineOf(frames, args.min_confidence, job.part(0, 0.05f));
+    if (job.cancelled()) return {};
+    if (!outline.numFrames) {
+        job.fail("The scan has no depth images that can be read");
+        return {};
+    }
+    const SaveAnchorReturnInfo info = ChunkedFusion(frames, outline, args).write(path, job.part(0.05f, 1));
+    logFormat("[Fusion/refine] Chunks done in %.1f s with %llu faces", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
+              static_cast<unsigned long long>(info.numFaces));
+    return info;
+}
+}
+
+SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const std::string& depthBase,
+                                         const std::string& outPath, const RefineMeshArgs& args, const Job& job) {
+    const FinishOptions options{.smoothingIterations = args.smoothing_iterations < 2 ? 0 : args.smoothing_iterations, .weldOnly = true};
+    return refineFrames(framesFolder, depthBase, outPath, args, options, job,
+                        [&](const std::string& path, const std::vector<FrameData>& frames, const Job& step) { return fuse(path, frames, args, step); });
+}
+
+uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args, const Job& job) {
+    try {
+        const double cells = double(outlineOf(LoadAll(framesFolder, depthBase, {}, false, true), args.min_confidence, job).numFull());
+        const double voxelsAcross = 150 / std::max(double(args.voxel_size_mm), 1.0);
+        return uint64_t(1536 * cells * voxelsAcross * voxelsAcross);
+    } catch (const std::exception&) {
+        return 0;
+    }
+}
+
+SaveAnchorReturnInfo refineScan(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
+                                const RefineMeshArgs& args, bool mayUseOneVolume, const Job& job) {
+    const uint64_t most = uint64_t(args.is_phone ? 2 : 4) << 30;
+    const bool oneVolume = mayUseOneVolume && refineMemoryEstimate(framesFolder, depthBase, args, job.part(0, 0.03f)) <= most;
+    return (oneVolume ? processFramesOpen3d : processFramesChunks)(framesFolder, depthBase, outPath, args, job.part(0.03f, 1));
+}

@@ -1,0 +1,125 @@
+#include "app/recording/SampleScan.h"
+#include "core/Fusion/Refine.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/ObjText.h"
+
+#include <algorithm>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <map>
+
+namespace {
+constexpr float voxel = 0.012f;  // metres
+
+float median(std::vector<float> values) {
+    std::nth_element(values.begin(), values.begin() + long(values.size() / 2), values.end());
+    return values[values.size() / 2];
+}
+
+class Refine : public testing::Test {
+protected:
+    const TemporaryFolder folder;
+    const std::string scan = folder.path() / "scan", refined = scan + "/export_refined.obj";
+    RefineMeshArgs args;
+
+    void SetUp() override {
+        args.voxel_size_mm = voxel * 1000;
+        args.truncation_dist_mm = 6 * args.voxel_size_mm;
+        args.smoothing_iterations = 1;
+        args.simplification_fraction = 1;
+        args.auto_set_simplification = false;
+        args.use_weird_depth_offset = false;
+    }
+
+    void writeScan(bool throughCentres, int frames = 60) const {
+        SampleScan sample = SampleScan::small("table");
+        sample.frames = frames;
+        sample.sensor.offset = ar::SimulatedSensor::Offset::None;
+        sample.sensor.depthThroughCentres = throughCentres;
+        ASSERT_TRUE(sample.write(scan));
+    }
+
+    float medianError(const SimpleObjMesh& mesh) const {
+        const auto scene = ar::SimulatedScene::named("table", ar::SimulatedScene::Light::Plain);
+        std::vector<float> errors(mesh.numVertices());
+        parallelFor(errors.size(), [&](size_t v) { errors[v] = std::abs(scene->distance(Eigen::Vector3f::Map(&mesh.positions[v * 3]))); }, 1024);
+        return median(std::move(errors));
+    }
+};
+}
+
+TEST_F(Refine, BothWaysFindTheTrueSurfaceInSpiteOfABrokenDepthFile) {
+    for (bool chunks : {false, true}) {
+        SCOPED_TRACE(chunks ? "chunks" : "one volume");
+        writeScan(chunks);
+        ASSERT_TRUE(writeFile(scan + "/depth_00000.png", "damaged"));
+        std::filesystem::remove(scan + "/depth_00007.png");
+        Job job;
+        const auto info = (chunks ? processFramesChunks : processFramesOpen3d)(scan, scan, scan, args, job);
+        ASSERT_EQ(info.success, 1) << job.reason();
+        const SimpleObjMesh mesh = readObj(refined)->mesh;
+        EXPECT_EQ(info.numFaces, mesh.numFaces());
+        EXPECT_GT(mesh.numFaces(), 100'000u);
+        EXPECT_LT(medianError(mesh), chunks ? 0.6f * voxel : voxel / 3);
+    }
+}
+
+// A seam would be a row of open edges in one plane of the grid, with faces that leave this plane.
+TEST_F(Refine, CubesJoinWithoutSeams) {
+    writeScan(true);
+    args.voxel_size_mm = 6;  // two cubes along x and z
+    ASSERT_EQ(processFramesChunks(scan, scan, scan, args).success, 1);
+    const SimpleObjMesh mesh = readObj(refined)->mesh;
+    struct Edge {
+        int uses = 0;
+        uint32_t opposite = 0;
+    };
+    std::map<std::pair<uint32_t, uint32_t>, Edge> edges;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3)
+        for (size_t k = 0; k < 3; ++k) {
+            Edge& edge = edges[std::minmax(mesh.indices[i + k], mesh.indices[i + (k + 1) % 3])];
+            ++edge.uses;
+            edge.opposite = mesh.indices[i + (k + 2) % 3];
+        }
+    std::map<std::pair<int, int>, int> openInPlane;
+    for (const auto& [ends, edge] : edges)
+        for (int axis = 0; axis < 3 && edge.uses == 1; axis += 2) {
+            auto millimetres = [&](uint32_t vertex) { return int(std::lround(mesh.positions[vertex * 3 + size_t(axis)] * 1000)); };
+            const int at = millimetres(ends.first);
+            if (at == millimetres(ends.second) && at != millimetres(edge.opposite)) ++openInPlane[{axis, at}];
+        }
+    int most = 0;
+    for (const auto& [plane, open] : openInPlane) most = std::max(most, open);
+    EXPECT_LT(most, 100);
+}
+
+TEST_F(Refine, FailureKeepsTheEarlierMesh) {
+    writeScan(true, 12);
+    ASSERT_TRUE(writeFile(refined, "earlier"));
+    for (auto way : {processFramesOpen3d, processFramesChunks}) {
+        Job job([&](float done) { if (done > 0.4f) job.cancel(); });
+        EXPECT_EQ(way(scan, scan, scan, args, job).success, 0);
+        EXPECT_EQ(job.reason(), "Cancelled");
+
+        RefineMeshArgs none = args;
+        none.voxel_size_mm = 0.4f;
+        Job refused;
+        EXPECT_EQ(way(scan, scan, scan, none, refused).success, 0);
+        EXPECT_EQ(refused.reason(), "The voxel size must be at least 1 mm");
+
+        none = args;
+        none.min_confidence = 3;  // no depth is that sure
+        EXPECT_EQ(way(scan, scan, scan, none, {}).success, 0);
+    }
+    EXPECT_EQ(*readFile(refined), "earlier");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST_F(Refine, MemoryGrowsWithTheSquareOfTheDetail) {
+    writeScan(true, 12);
+    const uint64_t coarse = refineMemoryEstimate(scan, scan, args);
+    args.voxel_size_mm /= 2;
+    EXPECT_GT(coarse, 100u << 20);
+    EXPECT_NEAR(double(refineMemoryEstimate(scan, scan, args)) / double(coarse), 4, 1e-3);
+}
