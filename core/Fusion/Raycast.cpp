@@ -4,7 +4,7 @@
 
 #include <Eigen/LU>
 #include <algorithm>
-#include <array>
+#include <bit>
 #include <cmath>
 #include <mutex>
 
@@ -47,196 +47,280 @@ Cover cover(const Eigen::Vector3f& corner, const Eigen::Matrix3f& edges, const C
     return all;
 }
 
-std::vector<Interval> tileIntervals(const VoxelVolume& volume, const CameraParameters& camera,
-                                    const Eigen::Matrix4f& cameraFromWorld, int columns, int rows) {
-    std::vector<Interval> tiles(size_t(columns) * size_t(rows));
+/// Where in a picture surfaces may be.
+struct Search {
+    std::vector<Interval> tiles;
+    Eigen::Vector3i first = Eigen::Vector3i::Constant(INT32_MAX), last = Eigen::Vector3i::Constant(INT32_MIN);  ///< blocks
+
+    void widen(const Search& other) {
+        for (size_t i = 0; i < tiles.size(); ++i) widen(tiles[i], other.tiles[i]);
+        first = first.cwiseMin(other.first);
+        last = last.cwiseMax(other.last);
+    }
+    static void widen(Interval& a, const Interval& b) { a = {std::min(a.near, b.near), std::max(a.far, b.far)}; }
+};
+
+Search searchFor(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& cameraFromWorld, int columns, int rows) {
+    Search all;
+    all.tiles.resize(size_t(columns) * size_t(rows));
     std::mutex mutex;
     const Eigen::Matrix3f edges = cameraFromWorld.topLeftCorner<3, 3>() * (volume.voxelScale * blockEdge);
+    const float farthest = 4096 * volume.voxelScale;  // there a block is smaller than a pixel
     parallelRanges(size_t(volume.numBlocks()), 4096, [&](size_t begin, size_t end) {
-        std::vector<Interval> own(tiles.size());
-        auto widen = [](Interval& a, const Interval& b) { a = {std::min(a.near, b.near), std::max(a.far, b.far)}; };
+        Search own;
+        own.tiles.resize(all.tiles.size());
         for (size_t b = begin; b < end; ++b) {
             if (!volume.hasInside(int(b))) continue;
-            const Eigen::Vector3f corner = edges * volume.position(int(b)).cast<float>() + cameraFromWorld.topRightCorner<3, 1>();
+            const Eigen::Vector3i& block = volume.position(int(b));
+            const Eigen::Vector3f corner = edges * block.cast<float>() + cameraFromWorld.topRightCorner<3, 1>();
+            if (corner.squaredNorm() > farthest * farthest) continue;
             Cover covered = cover(corner, edges, camera, columns, rows);
+            if (covered.left > covered.right || covered.top > covered.bottom) continue;
             // The front of a surface at the border lies in the next block.
             covered.depth.near = std::max(covered.depth.near - 2 * volume.voxelScale, nearestDepth);
             for (int y = covered.top; y <= covered.bottom; ++y)
-                for (int x = covered.left; x <= covered.right; ++x) widen(own[size_t(y * columns + x)], covered.depth);
+                for (int x = covered.left; x <= covered.right; ++x) Search::widen(own.tiles[size_t(y * columns + x)], covered.depth);
+            own.first = own.first.cwiseMin(block);
+            own.last = own.last.cwiseMax(block);
         }
         std::lock_guard lock(mutex);
-        for (size_t i = 0; i < tiles.size(); ++i) widen(tiles[i], own[i]);
+        all.widen(own);
     });
-    return tiles;
+    return all;
 }
 
-/// Reads distances near a ray. Points are in voxels, distances 32767 at the truncation distance.
-class Reader {
+/// Finds voxels without a branch, so that many rays do it together: a table leads to pages of 8 × 8 × 8 blocks.
+class VoxelMap {
 public:
-    explicit Reader(const VoxelVolume& volume) : volume_(volume) { at_.fill(Eigen::Vector3i::Constant(INT32_MAX)); }
-
-    struct Block {
-        const Voxel* voxels = nullptr;  ///< null where no block is
-        bool hasInside = false;
-    };
-
-    /// Any 2 × 2 × 2 neighbouring blocks are remembered.
-    const Block& block(const Eigen::Vector3i& at) {
-        const size_t slot = size_t((at.x() & 1) | (at.y() & 1) << 1 | (at.z() & 1) << 2);
-        if (at_[slot].x() != at.x() || at_[slot].y() != at.y() || at_[slot].z() != at.z()) {
-            const int number = volume_.find(at);
-            at_[slot] = at;
-            blocks_[slot] = number < 0 ? Block() : Block{volume_.voxels(number), volume_.hasInside(number)};
-        }
-        return blocks_[slot];
-    }
-
-    /// The distance between the voxels, from those that are known. False where none is.
-    bool sample(const Eigen::Vector3f& point, float& distance) {
-        const Eigen::Vector3i at = floorOf(point);
-        const float x = point.x() - float(at.x()), y = point.y() - float(at.y()), z = point.z() - float(at.z());
-        const int lx = at.x() & 7, ly = at.y() & 7, lz = at.z() & 7;
-        Voxel corners[8];
-        if (lx < 7 && ly < 7 && lz < 7) {
-            const Voxel* voxels = block(blockOfVoxel(at)).voxels;
-            if (!voxels) return false;
-            voxels += lx + ly * 8 + lz * 64;
-            for (int i = 0; i < 8; i += 2) std::copy_n(voxels + (i >> 1 & 1) * 8 + (i >> 2) * 64, 2, corners + i);
-        } else {
-            for (int i = 0; i < 8; ++i) {
-                const Eigen::Vector3i corner(at.x() + (i & 1), at.y() + (i >> 1 & 1), at.z() + (i >> 2));
-                const Voxel* voxels = block(blockOfVoxel(corner)).voxels;
-                corners[i] = voxels ? voxels[inBlock(corner)] : Voxel();
+    /// Knows the blocks from `first` to `last` and their neighbours.
+    VoxelMap(const VoxelVolume& volume, const Eigen::Vector3i& first, const Eigen::Vector3i& last)
+        : voxels_(reinterpret_cast<const Packed*>(volume.voxels(0))), none_(volume.maxBlocks() << 1) {
+        // A border of empty pages stands for everything outside.
+        const Eigen::Vector3i from = pageOf(first - Eigen::Vector3i::Ones()) - Eigen::Vector3i::Ones();
+        const Eigen::Vector3i size = pageOf(last + Eigen::Vector3i::Ones()) - from + Eigen::Vector3i::Constant(2);
+        fromX_ = from.x(), fromY_ = from.y(), fromZ_ = from.z();
+        sizeX_ = size.x(), sizeY_ = size.y(), sizeZ_ = size.z();
+        pages_.resize(size_t(sizeX_) * size_t(sizeY_) * size_t(sizeZ_));
+        blocks_.resize(pageSize, none_);
+        for (int number = 0; number < volume.numBlocks(); ++number) {
+            const Eigen::Vector3i& at = volume.position(number);
+            const Eigen::Array3i page = pageOf(at) - from;
+            if ((page < 1).any() || (page >= size.array() - 1).any()) continue;
+            int& start = pages_[size_t(page.x() + sizeX_ * (page.y() + sizeY_ * page.z()))];
+            if (!start) {
+                start = int(blocks_.size());
+                blocks_.resize(blocks_.size() + pageSize, none_);
             }
+            blocks_[size_t(start + within(at.x(), at.y(), at.z()))] = number << 1 | int(volume.hasInside(number));
         }
-        bool complete = true;
-        for (const Voxel& corner : corners) complete &= corner.weight != 0;
-        if (complete) {
-            float edges[4];
-            for (int i = 0; i < 4; ++i) {
-                const float left = corners[i * 2].tsdf, right = corners[i * 2 + 1].tsdf;
-                edges[i] = left + x * (right - left);
-            }
-            const float front = edges[0] + y * (edges[1] - edges[0]), back = edges[2] + y * (edges[3] - edges[2]);
-            distance = front + z * (back - front);
-            return true;
-        }
-        float sum = 0, known = 0;
-        for (int i = 0; i < 8; ++i) {
-            if (!corners[i].weight) continue;
-            const float share = (i & 1 ? x : 1 - x) * (i & 2 ? y : 1 - y) * (i & 4 ? z : 1 - z);
-            sum += share * float(corners[i].tsdf);
-            known += share;
-        }
-        if (known < 0.01f) return false;
-        distance = sum / known;
-        return true;
     }
 
-    static int inBlock(const Eigen::Vector3i& voxel) { return (voxel.x() & 7) + (voxel.y() & 7) * 8 + (voxel.z() & 7) * 64; }
-
-    static Eigen::Vector3i floorOf(const Eigen::Vector3f& point) {
-        auto floor = [](float value) {
-            const int cut = int(value);
-            return cut - (float(cut) > value);
-        };
-        return {floor(point.x()), floor(point.y()), floor(point.z())};
+    /// Number × 2 of the block at these block coordinates, odd when it has voxels behind a surface.
+    int block(int x, int y, int z) const {
+        auto inside = [](int page, int size) { return page < 0 ? 0 : page < size ? page : size - 1; };
+        const int column = inside((x >> 3) - fromX_, sizeX_), row = inside((y >> 3) - fromY_, sizeY_);
+        const int layer = inside((z >> 3) - fromZ_, sizeZ_);
+        return blocks_.data()[pages_.data()[column + sizeX_ * (row + sizeY_ * layer)] + within(x, y, z)];
     }
+    bool exists(int block) const { return block != none_; }
+    /// The bits of a voxel: its weight, then its distance.
+    uint32_t voxel(int block, int x, int y, int z) const { return voxels_[(block >> 1) * voxelsPerBlock + within(x, y, z)]; }
+    uint32_t voxel(int x, int y, int z) const { return voxel(block(x >> 3, y >> 3, z >> 3), x, y, z); }
 
 private:
-    const VoxelVolume& volume_;
-    std::array<Eigen::Vector3i, 8> at_;
-    std::array<Block, 8> blocks_;
+    using Packed [[gnu::may_alias]] = uint32_t;
+    static constexpr int pageSize = 512;
+
+    static Eigen::Vector3i pageOf(const Eigen::Vector3i& block) { return {block.x() >> 3, block.y() >> 3, block.z() >> 3}; }
+    static int within(int x, int y, int z) { return (x & 7) + (y & 7) * 8 + (z & 7) * 64; }
+
+    const Packed* voxels_;
+    int none_;  ///< leads to the volume's block of unknown voxels
+    int fromX_, fromY_, fromZ_, sizeX_, sizeY_, sizeZ_;  ///< pages
+    std::vector<int> pages_;   ///< where a page starts in `blocks_`; 0 is the empty one
+    std::vector<int> blocks_;
 };
 
-/// Follows a ray (in voxels; `t` is the depth in metres) to the first place where the distance falls below 0.
-SurfacePoint follow(Reader& reader, const Eigen::Vector3f& origin, const Eigen::Vector3f& direction, Interval depth,
-                    float voxelsPerUnit) {
-    const float perVoxel = 1 / direction.norm();
-    const Eigen::Vector3f inverse = direction.cwiseInverse();
-    float t = depth.near, before = 0, front = 0;  // `front` is the last distance when it was above 0
-    while (t < depth.far) {
-        const Eigen::Vector3f point = origin + t * direction;
-        const Eigen::Vector3i at = Reader::floorOf(point + Eigen::Vector3f::Constant(0.5f)), block = blockOfVoxel(at);
-        const auto [voxels, hasInside] = reader.block(block);
-        if (!hasInside) {
-            float exit = 1e9f;
-            for (int axis = 0; axis < 3; ++axis) {
-                const float side = float((block[axis] + (direction[axis] > 0)) * blockEdge) - 0.5f;
-                if (direction[axis] != 0) exit = std::min(exit, (side - origin[axis]) * inverse[axis]);
-            }
-            // The last voxel of a block may be the front of the next one's surface.
-            const float next = voxels ? exit - 1.2f * perVoxel : std::max(t, exit) + 0.05f * perVoxel;
-            if (next > t) {
-                t = next;
-                front = 0;
-                continue;
-            }
-        }
-        const Voxel& nearest = voxels[Reader::inBlock(at)];
-        if (!nearest.weight) {
-            t += 2.5f * perVoxel;  // what is known before a surface is thicker
-            front = 0;
-            continue;
-        }
-        float distance = float(nearest.tsdf) * voxelsPerUnit;
-        if (distance > 2 || (distance < -1 && front == 0)) {  // no need to be precise
-            before = t;
-            front = std::max(distance, 0.f);
-            t += std::max(distance - 1, 1.f) * perVoxel;
-            continue;
-        }
-        reader.sample(point, distance);
-        distance *= voxelsPerUnit;
-        if (distance > 0 || front == 0) {
-            before = t;
-            front = std::max(distance, 0.f);
-            t += (front + 0.6f) * perVoxel;  // a little behind the surface: everything is thicker
-            continue;
-        }
+int floorOf(float value) {
+    const int cut = int(value);
+    return cut - int(float(cut) > value);
+}
 
-        float hit = t + (before - t) * distance / (distance - front), value = 0;
-        if (reader.sample(origin + hit * direction, value)) {  // once more, between the closer two
-            value *= voxelsPerUnit;
-            if (value > 0) hit += (t - hit) * value / (value - distance);
-            else hit += (before - hit) * value / (value - front);
-        }
-        SurfacePoint seen;
-        seen.position = origin + hit * direction;
-        seen.weight = nearest.weight;
-        constexpr float corners[4][3] = {{1, 1, 1}, {1, -1, -1}, {-1, 1, -1}, {-1, -1, 1}};
-        for (const auto& corner : corners) {
-            const Eigen::Vector3f aside = Eigen::Vector3f::Map(corner) * 0.8f;
-            value = 0;
-            reader.sample(seen.position + aside, value);
-            seen.normal += value * aside;
-        }
-        seen.normal.normalize();
-        return seen;
+/// `a` where the mask is all ones, `b` where it is 0. Unlike ?: it never becomes a branch.
+float pick(int mask, float a, float b) {
+    return std::bit_cast<float>((std::bit_cast<int>(a) & mask) | (std::bit_cast<int>(b) & ~mask));
+}
+int maskOf(bool value) { return -int(value); }
+
+constexpr int lanes = 32;  // rays that are followed together: half a tile
+
+/// Points in voxels.
+struct Points {
+    float x[lanes], y[lanes], z[lanes];
+};
+
+/// The distances between the voxels, from those that are known; 0 where none is.
+void sample(const VoxelMap& map, const Points& points, float* distances) {
+    for (int i = 0; i < lanes; ++i) {
+        const int x = floorOf(points.x[i]), y = floorOf(points.y[i]), z = floorOf(points.z[i]);
+        const float right = points.x[i] - float(x), lower = points.y[i] - float(y), back = points.z[i] - float(z);
+        float sum = 0, known = 0;
+        auto add = [&](int cx, int cy, int cz, float volume) {
+            const uint32_t voxel = map.voxel(x + cx, y + cy, z + cz);
+            const float share = voxel >> 16 ? volume : 0.f;
+            sum += share * float(int16_t(voxel));
+            known += share;
+        };
+        add(0, 0, 0, (1 - right) * (1 - lower) * (1 - back));
+        add(1, 0, 0, right * (1 - lower) * (1 - back));
+        add(0, 1, 0, (1 - right) * lower * (1 - back));
+        add(1, 1, 0, right * lower * (1 - back));
+        add(0, 0, 1, (1 - right) * (1 - lower) * back);
+        add(1, 0, 1, right * (1 - lower) * back);
+        add(0, 1, 1, (1 - right) * lower * back);
+        add(1, 1, 1, right * lower * back);
+        distances[i] = known < 0.01f ? 0.f : sum / known;
     }
-    return {};
 }
 
 struct Picture {
-    const VoxelVolume& volume;
+    const VoxelMap& map;
     const CameraParameters& camera;
     Eigen::Vector3f origin;  ///< in voxels
     Eigen::Matrix3f axes;    ///< voxels from metres
+    float voxelsPerUnit;     ///< of the distances
     SurfacePoint* points;
 };
 
+/// Follows rays to the first place where the distance falls below 0. All loops become vector code: instead of
+/// branching, a ray waits until the others need the same.
 [[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
-void castTile(const Picture& picture, int left, int top, const Interval& depth) {
-    const CameraParameters& camera = picture.camera;
-    Reader reader(picture.volume);
-    const float voxelsPerUnit = picture.volume.truncation / picture.volume.voxelScale / 32767;
-    for (int v = top; v < std::min(top + tileSize, camera.image_height); ++v)
-        for (int u = left; u < std::min(left + tileSize, camera.image_width); ++u) {
-            const Eigen::Vector3f ray((float(u) - camera.principal_x) / camera.focal_x,
-                                      (float(v) - camera.principal_y) / camera.focal_y, 1);
-            picture.points[size_t(v) * size_t(camera.image_width) + size_t(u)] =
-                follow(reader, picture.origin, picture.axes * ray, depth, voxelsPerUnit);
+void castRays(const Picture& picture, int left, int top, const Interval& depth) {
+    const VoxelMap& map = picture.map;
+    const float originX = picture.origin.x(), originY = picture.origin.y(), originZ = picture.origin.z();
+    const float voxelsPerUnit = picture.voxelsPerUnit;
+    Points direction, inverse, side, point;  // `side` is where a ray leaves the first block
+    float perVoxel[lanes];
+    float t[lanes], before[lanes], front[lanes];  // depth in metres; `front` is the last distance when it was above 0
+    float distance[lanes], exact[lanes];
+    int moving[lanes], close[lanes], hits[lanes];  // masks; a ray without any has left the interval
+    for (int i = 0; i < lanes; ++i) {
+        const float x = (float(left + i % tileSize) - picture.camera.principal_x) / picture.camera.focal_x;
+        const float y = (float(top + i / tileSize) - picture.camera.principal_y) / picture.camera.focal_y;
+        auto along = [&](int axis) {
+            const float step = picture.axes(axis, 0) * x + picture.axes(axis, 1) * y + picture.axes(axis, 2);
+            return std::abs(step) < 1e-6f ? 1e-6f : step;
+        };
+        const float dx = along(0), dy = along(1), dz = along(2);
+        direction.x[i] = dx, direction.y[i] = dy, direction.z[i] = dz;
+        inverse.x[i] = 1 / dx, inverse.y[i] = 1 / dy, inverse.z[i] = 1 / dz;
+        side.x[i] = (dx > 0 ? blockEdge - 0.5f : -0.5f) - originX;
+        side.y[i] = (dy > 0 ? blockEdge - 0.5f : -0.5f) - originY;
+        side.z[i] = (dz > 0 ? blockEdge - 0.5f : -0.5f) - originZ;
+        perVoxel[i] = 1 / std::sqrt(dx * dx + dy * dy + dz * dz);
+        t[i] = depth.near;
+        before[i] = front[i] = distance[i] = 0;
+        moving[i] = -1;
+        close[i] = hits[i] = 0;
+    }
+    auto moveTo = [&](const float* depths) {
+        for (int i = 0; i < lanes; ++i) {
+            point.x[i] = originX + depths[i] * direction.x[i];
+            point.y[i] = originY + depths[i] * direction.y[i];
+            point.z[i] = originZ + depths[i] * direction.z[i];
         }
+    };
+
+    for (;;) {
+        for (int any = 1; any;) {
+            any = 0;
+            for (int i = 0; i < lanes; ++i) {
+                const float here = t[i], step = perVoxel[i], last = front[i];
+                const int x = floorOf(originX + here * direction.x[i] + 0.5f), y = floorOf(originY + here * direction.y[i] + 0.5f);
+                const int z = floorOf(originZ + here * direction.z[i] + 0.5f);
+                const int block = map.block(x >> 3, y >> 3, z >> 3);
+                const uint32_t voxel = map.voxel(block, x, y, z);
+                const float nearest = float(int16_t(voxel)) * voxelsPerUnit;
+
+                const float exitX = (float(x & ~7) + side.x[i]) * inverse.x[i], exitY = (float(y & ~7) + side.y[i]) * inverse.y[i];
+                const float exitZ = (float(z & ~7) + side.z[i]) * inverse.z[i];
+                const float exitXY = pick(maskOf(exitX < exitY), exitX, exitY), exit = pick(maskOf(exitXY < exitZ), exitXY, exitZ);
+                // The last voxel of a block may be the front of the next one's surface.
+                const float next = pick(maskOf(map.exists(block)), exit - 1.2f * step,
+                                        pick(maskOf(exit > here), exit, here) + 0.05f * step);
+
+                const int active = moving[i] & maskOf(here < depth.far);
+                const int skips = maskOf(!(block & 1)) & maskOf(next > here), known = ~skips & maskOf(voxel >> 16 != 0);
+                const int coarse = known & (maskOf(nearest > 2) | (maskOf(nearest < -1) & maskOf(last == 0)));  // no need to be precise
+                const int near = active & known & ~coarse, moves = active & ~near;
+                // What is known before a surface is thicker than 2.5 voxels.
+                const float stride = pick(known, pick(maskOf(nearest > 2), nearest - 1, 1), 2.5f);
+                before[i] = pick(active & coarse, here, before[i]);
+                front[i] = pick(moves, pick(known & maskOf(nearest > 0), nearest, 0), last);
+                t[i] = pick(moves, pick(skips, next, here + stride * step), here);
+                close[i] |= near;
+                moving[i] = moves;
+                any |= moves;
+            }
+        }
+        int any = 0;
+        for (int i = 0; i < lanes; ++i) any |= close[i];
+        if (!any) break;
+        moveTo(t);
+        sample(map, point, exact);
+        for (int i = 0; i < lanes; ++i) {
+            const float value = exact[i] * voxelsPerUnit, positive = pick(maskOf(value > 0), value, 0);
+            const int on = close[i] & (maskOf(value > 0) | maskOf(front[i] == 0));
+            distance[i] = pick(close[i], value, distance[i]);
+            before[i] = pick(on, t[i], before[i]);
+            front[i] = pick(on, positive, front[i]);
+            t[i] = pick(on, t[i] + (positive + 0.6f) * perVoxel[i], t[i]);  // a little behind the surface: everything is thicker
+            hits[i] |= close[i] & ~on;
+            moving[i] = on;
+            close[i] = 0;
+        }
+    }
+
+    float hit[lanes], value[lanes], weight[lanes];
+    for (int i = 0; i < lanes; ++i) {
+        const int x = floorOf(originX + t[i] * direction.x[i] + 0.5f), y = floorOf(originY + t[i] * direction.y[i] + 0.5f);
+        weight[i] = float(int(map.voxel(x, y, floorOf(originZ + t[i] * direction.z[i] + 0.5f)) >> 16));
+        hit[i] = pick(hits[i], t[i] + (before[i] - t[i]) * distance[i] / (distance[i] - front[i]), t[i]);
+    }
+    moveTo(hit);
+    sample(map, point, value);  // once more, between the closer two
+    for (int i = 0; i < lanes; ++i) {
+        const float now = value[i] * voxelsPerUnit;
+        const float back = (t[i] - hit[i]) * now / (now - distance[i]), forth = (before[i] - hit[i]) * now / (now - front[i]);
+        hit[i] += pick(hits[i] & maskOf(now != 0), pick(maskOf(now > 0), back, forth), 0);
+    }
+    moveTo(hit);
+    Points normal{};
+    constexpr float corners[4][3] = {{1, 1, 1}, {1, -1, -1}, {-1, 1, -1}, {-1, -1, 1}};
+    for (const auto& corner : corners) {
+        Points aside;
+        for (int i = 0; i < lanes; ++i) {
+            aside.x[i] = point.x[i] + 0.8f * corner[0];
+            aside.y[i] = point.y[i] + 0.8f * corner[1];
+            aside.z[i] = point.z[i] + 0.8f * corner[2];
+        }
+        sample(map, aside, value);
+        for (int i = 0; i < lanes; ++i) {
+            normal.x[i] += value[i] * corner[0];
+            normal.y[i] += value[i] * corner[1];
+            normal.z[i] += value[i] * corner[2];
+        }
+    }
+    for (int i = 0; i < lanes; ++i) {
+        const int u = left + i % tileSize, v = top + i / tileSize;
+        if (u >= picture.camera.image_width || v >= picture.camera.image_height) continue;
+        SurfacePoint& seen = picture.points[size_t(v) * size_t(picture.camera.image_width) + size_t(u)];
+        seen = {};
+        if (!hits[i]) continue;
+        seen.position = {point.x[i], point.y[i], point.z[i]};
+        seen.normal = Eigen::Vector3f(normal.x[i], normal.y[i], normal.z[i]).normalized();
+        seen.weight = weight[i];
+    }
 }
 
 }  // namespace
@@ -244,12 +328,18 @@ void castTile(const Picture& picture, int left, int top, const Interval& depth) 
 void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
              std::vector<SurfacePoint>& image) {
     const int columns = (camera.image_width + tileSize - 1) / tileSize, rows = (camera.image_height + tileSize - 1) / tileSize;
-    const std::vector<Interval> tiles = tileIntervals(volume, camera, worldFromCamera.inverse(), columns, rows);
-    image.resize(size_t(camera.image_width) * size_t(camera.image_height));
-    const Picture picture{volume, camera, worldFromCamera.topRightCorner<3, 1>() / volume.voxelScale,
-                          worldFromCamera.topLeftCorner<3, 3>() / volume.voxelScale, image.data()};
-    parallelFor(tiles.size(), [&](size_t tile) {
-        castTile(picture, int(tile) % columns * tileSize, int(tile) / columns * tileSize, tiles[tile]);
+    const Search search = searchFor(volume, camera, worldFromCamera.inverse(), columns, rows);
+    image.assign(size_t(camera.image_width) * size_t(camera.image_height), {});
+    if (search.first.x() > search.last.x()) return;  // nothing in sight
+    const VoxelMap map(volume, search.first, search.last);
+    const Picture picture{map, camera, worldFromCamera.topRightCorner<3, 1>() / volume.voxelScale,
+                          worldFromCamera.topLeftCorner<3, 3>() / volume.voxelScale, volume.truncation / volume.voxelScale / 32767,
+                          image.data()};
+    parallelFor(search.tiles.size(), [&](size_t tile) {
+        const Interval& depth = search.tiles[tile];
+        if (depth.near >= depth.far) return;
+        const int left = int(tile) % columns * tileSize, top = int(tile) / columns * tileSize;
+        for (int row = 0; row < tileSize; row += lanes / tileSize) castRays(picture, left, top + row, depth);
     }, 4);
 }
 

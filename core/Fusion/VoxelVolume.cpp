@@ -1,7 +1,7 @@
 #include "core/Fusion/VoxelVolume.h"
 
 VoxelVolume::VoxelVolume(int maxBlocks, float voxelScale, float truncation)
-    : voxelScale(voxelScale), truncation(truncation), storage_(voxelsPerBlock, maxBlocks), positions_(maxBlocks), inside_(maxBlocks) {}
+    : voxelScale(voxelScale), truncation(truncation), storage_(voxelsPerBlock, maxBlocks + 1), positions_(maxBlocks), inside_(maxBlocks) {}
 
 int VoxelVolume::create(const Eigen::Vector3i& block) {
     if (numBlocks_ == maxBlocks()) return -1;

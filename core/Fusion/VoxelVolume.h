@@ -44,7 +44,7 @@ protected:
     void setInside(int number, bool inside) { inside_[size_t(number)] = inside; }
 
 private:
-    GpuMat<Voxel> storage_;
+    GpuMat<Voxel> storage_;  ///< the last block stays unknown, for who looks where none is
     GpuMat<Eigen::Vector3i> positions_;
     GpuMat<bool> inside_;
     int numBlocks_ = 0;
