@@ -14,6 +14,7 @@ extern const Benchmark sceneDrawing;
 extern const Benchmark screensBenchmark;
 extern const Benchmark viewSelection;
 extern const Benchmark texturing;
+extern const Benchmark processing;
 extern const Benchmark simplifying;
 
 const std::vector<Benchmark>& benchmarks() {
@@ -26,6 +27,7 @@ const std::vector<Benchmark>& benchmarks() {
         screensBenchmark,
         viewSelection,
         texturing,
+        processing,
         simplifying,
     };
     return all;

@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-enum class SimplifyMethod { Automatic, Fast };
+enum class SimplifyMethod { Automatic, Quality, Quadric, Shape, Fast, Combo, Chunks };
 
 struct Simplifier {
     SimplifyMethod method;
@@ -17,6 +17,6 @@ struct Simplifier {
 /// All ways to simplify but the automatic choice.
 std::span<const Simplifier> simplifiers();
 
-/// Simplifies an OBJ file to a share of its faces. The automatic choice goes by the mesh's size.
+/// Simplifies an OBJ file to a share of its size. The automatic choice goes by the number of vertices.
 SaveAnchorReturnInfo simplifyMesh(SimplifyMethod method, const std::string& input, const std::string& output, float fraction,
                                   const Job& job = {});

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "app/refine/ScanProcess.h"
+#include "app/refine/Simplify.h"
 #include "app/shell/SceneView.h"
 #include "app/storage/Scan.h"
 #include "app/viewer/MeasureTool.h"
@@ -7,6 +9,7 @@
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OBBVisuals.h"
 
+#include <functional>
 #include <memory>
 
 /// The scan viewer: one scan's best model with its display modes, its box, measurements and actions.
@@ -69,6 +72,17 @@ public:
     void captureThumbnail();
     Q_INVOKABLE void helpButtonTapped();
 
+    // --- runs that make a new model (MeshRuns.cpp) ---
+    /// Opens the processing sheet; `wasAutoShown` when nobody asked for it.
+    void processTapped(bool wasAutoShown = false);
+    void refineMeshTapped();
+    void refineMesh(float millimetres);
+    void smoothMeshTapped();
+    void showSimplifyOptions(SimplifyMethod method = SimplifyMethod::Automatic);
+    void chooseSimplifyMethod();
+    void simplifyMesh(bool ignoreSizeWarning, SimplifyMethod method, float fraction);
+    void textureTapped(bool ignoreSizeWarning = false);
+
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
     void startMeasuring();
@@ -98,6 +112,13 @@ private:
     std::shared_ptr<OrientedBoundingBox> box() const;
     void updateBoundingBox();
     bool offers(const MeshActionDefinition& action) const;
+
+    using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
+    void runOnScan(const QString& title, const QString& detail, ModelTypeToLoad result, ScanWork work);
+    void runScanProcess(std::shared_ptr<const ScanProcess> preset, const ScanSize& size, bool redoConfirmed, bool sizeCheckSkipped);
+    void runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)> work);
+    void chooseTextureMode();
+    double estimatedTextureDuration() const;  ///< seconds
     void save();
 
     std::shared_ptr<Scan> currentScan_;

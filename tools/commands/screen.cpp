@@ -1,3 +1,4 @@
+#include "app/library/FirstScan.h"
 #include "app/screens.h"
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
@@ -78,5 +79,6 @@ void openWindow() {
     QObject::connect(&shell, &Shell::styleChanged, &shell, [&] { preferences.set("darkStyle", shell.dark()); });
     openFirstScreen(ar::Session::supportsSceneReconstruction());
     window.show();
+    makeFirstScan();
     window.run();
 }

@@ -1,0 +1,84 @@
+#include "tests/app/ScanFolders.h"
+#include "tests/app/Screens.h"
+
+#include "app/viewer/MeshViewController.h"
+#include "core/base/OutputFile.h"
+
+#include <QtTest>
+
+class ProcessingTest : public Screens {
+protected:
+    void SetUp() override {
+        Screens::SetUp();
+        clearDocuments();
+        scan = saveRoomScan("Room");
+        viewer = new MeshViewController(scan);
+        Shell::get().push(viewer);
+        settle();
+    }
+    static void waitForRun() {
+        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+        settle();
+    }
+
+    std::shared_ptr<Scan> scan;
+    MeshViewController* viewer = nullptr;
+};
+
+TEST_F(ProcessingTest, SheetRunsThePresetAndTheCameraStays) {
+    click("action-Process");
+    EXPECT_FALSE(has("segment-Medium"));  // the scan has no depth images
+    EXPECT_TRUE(text("description").endsWith("HD Texturing"));
+    EXPECT_FALSE(has("sliders"));
+    click("segment-Custom");
+    EXPECT_TRUE(has("sliders"));
+    EXPECT_FALSE(has("voxel"));
+    click("segment-Fast");
+    const Eigen::Matrix4f camera = viewer->sceneView.pointOfView->transform();
+    click("start");
+    waitForRun();
+    EXPECT_FALSE(has("start"));
+    EXPECT_TRUE(scan->hasTexturedModel());
+    EXPECT_TRUE(has("segment-Textured"));
+    EXPECT_EQ(viewer->sceneView.pointOfView->transform(), camera);
+}
+
+TEST_F(ProcessingTest, EditsAndTexturesAreLostOnlyWithConsent) {
+    click("more");
+    click("tool-Smooth");
+    waitForRun();
+    EXPECT_TRUE(std::filesystem::exists(scan->url / "export_refined.obj"));
+
+    click("action-Process");
+    click("segment-Fast");
+    click("start");
+    EXPECT_EQ(text("alert-title"), "Process Again?");
+    click("alert-No");
+    EXPECT_TRUE(has("start"));  // the sheet stays
+    click("start");
+    click("alert-Yes");
+    waitForRun();
+    ASSERT_TRUE(scan->hasTexturedModel());
+
+    viewer->performMeshAction("Simplify");
+    settle();
+    click("alert-Medium:   50% reduction");
+    EXPECT_EQ(text("alert-title"), "Existing texture");
+    const int64_t faces = scan->scanInfo->numFaces;
+    click("alert-Ok");
+    waitForRun();
+    EXPECT_FALSE(scan->hasTexturedModel());
+    EXPECT_LT(scan->scanInfo->numFaces, 0.6 * double(faces));
+}
+
+TEST_F(ProcessingTest, AFailureIsToldAndTheModelStays) {
+    const auto photographs = scan->frameImageURLs();
+    for (const auto& file : photographs) ASSERT_TRUE(writeFile(file, "damaged"));
+    click("action-Process");
+    click("start");
+    waitForRun();
+    EXPECT_EQ(text("alert-title"), "Alert");
+    EXPECT_FALSE(scan->hasTexturedModel());
+    EXPECT_FALSE(std::filesystem::exists(scan->url / "export_refined.obj"));
+    EXPECT_TRUE(viewer->hasMesh());
+}

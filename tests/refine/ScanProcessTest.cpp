@@ -1,0 +1,143 @@
+#include "app/recording/SampleScan.h"
+#include "app/refine/ScanProcess.h"
+#include "app/storage/AppSettings.h"
+#include "core/base/OutputFile.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+namespace fs = std::filesystem;
+using enum ProcessScanPresetType;
+
+namespace {
+struct ScanProcessTest : testing::Test {
+    TemporaryFolder folder;
+    std::shared_ptr<Scan> scan;
+
+    ScanProcessTest() {
+        EXPECT_TRUE(SampleScan::small().write(folder.path()));
+        scan = Scan::init(folder.path());
+    }
+    /// Everything that the folder holds.
+    std::map<std::string, std::string> contents() const {
+        std::map<std::string, std::string> files;
+        for (const auto& entry : fs::recursive_directory_iterator(folder.path()))
+            files[fs::relative(entry.path(), folder.path())] = entry.is_regular_file() ? *readFile(entry.path()) : "";
+        return files;
+    }
+    std::unique_ptr<ScanProcess> preset(ProcessScanPresetType type) const { return ScanProcessing::preset(type, ScanSize::of(*scan)); }
+};
+}
+
+TEST_F(ScanProcessTest, EveryPresetMakesATexturedModel) {
+    for (const auto& tab : ScanProcessing::tabs) {
+        scan->revertToOriginalMesh();
+        auto made = preset(tab.type)->run(*scan);
+        ASSERT_TRUE(made) << tab.title << ": " << made.reason();
+        EXPECT_TRUE(scan->hasTexturedModel());
+        const bool refines = tab.type == HighQuality || tab.type == CustomQuality;
+        EXPECT_EQ(fs::exists(scan->url / "export_refined.obj"), refines);
+        EXPECT_EQ(Scan::init(folder.path())->scanInfo->numFaces, int64_t(made->numFaces));
+        EXPECT_FALSE(ScanProcessing::losesEdits(*scan));
+        for (const auto& [name, content] : contents()) EXPECT_NE(name[0], '.') << name;
+    }
+}
+
+TEST_F(ScanProcessTest, WithoutDepthTheCapturedMeshIsSmoothedAndSimplified) {
+    for (const auto& entry : fs::directory_iterator(folder.path()))
+        if (entry.path().extension() == ".png") fs::remove(entry.path());
+    AppSettings::customPresetSimplifyFraction.set(0.5f);
+    const int64_t captured = ScanSize::of(*scan).faces;
+    auto made = preset(CustomQuality)->run(*scan);
+    AppSettings::customPresetSimplifyFraction.set(0.7f);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_LE(int64_t(made->numFaces), captured / 2 + 1);
+    EXPECT_TRUE(scan->hasTexturedModel());
+}
+
+TEST_F(ScanProcessTest, AFailureAtAnyStepLeavesTheEarlierModelWhole) {
+    ASSERT_TRUE(preset(FastQuality)->run(*scan));
+    const auto process = std::make_unique<HighQualityProcess>();
+    process->refineVoxelSizeMM = 40;
+    auto fails = [&](const std::string& where, const Job& job = {}) {
+        const auto before = contents();
+        auto made = process->run(*scan, job);
+        EXPECT_FALSE(made) << where;
+        EXPECT_TRUE(made || !made.reason().empty()) << where;
+        EXPECT_TRUE(contents() == before) << where;
+    };
+    /// Fails while all files that end so are damaged.
+    auto damaged = [&](const std::string& ending) {
+        std::map<fs::path, std::string> files;
+        for (const auto& entry : fs::directory_iterator(folder.path()))
+            if (entry.path().string().ends_with(ending) && entry.path().filename().string().find("textured") != 0) files[entry.path()] = *readFile(entry.path());
+        for (const auto& file : files) ASSERT_TRUE(writeFile(file.first, "damaged"));
+        fails(ending);
+        for (const auto& [path, content] : files) ASSERT_TRUE(writeFile(path, content));
+    };
+    damaged(".png");   // refining
+    damaged(".jpg");   // texturing, after the mesh was refined
+    for (float when : {0.f, 0.2f, 0.47f, 0.8f, 0.99f}) {
+        auto handle = std::make_shared<Job>();
+        Job job([=](float fraction) { if (fraction >= when) handle->cancel(); });
+        *handle = job;
+        fails("cancelled at " + std::to_string(when), job);
+        *handle = Job();
+    }
+    // The record can't be saved, when all files are in their place already.
+    const std::string record = *readFile(scan->url / "info.json");
+    fs::remove(scan->url / "info.json");
+    fs::create_directories(scan->url / "info.json/in the way");
+    fails("record");
+    fs::remove_all(scan->url / "info.json");
+    ASSERT_TRUE(writeFile(scan->url / "info.json", record));
+    EXPECT_TRUE(process->run(*scan));
+}
+
+TEST_F(ScanProcessTest, AScanHasOneRunAtATime) {
+    const auto process = preset(FastQuality);
+    std::string second;
+    ASSERT_TRUE(process->run(*scan, Job([&](float) { if (second.empty()) if (auto made = process->run(*scan); !made) second = made.reason(); })));
+    EXPECT_EQ(second, "This scan is being processed already");
+    EXPECT_TRUE(process->run(*scan));
+}
+
+TEST_F(ScanProcessTest, RefiningAloneKeepsTheTexture) {
+    ASSERT_TRUE(preset(FastQuality)->run(*scan));
+    const int64_t faces = scan->scanInfo->numFaces;
+    RefineScanProcess refine;
+    refine.voxelSizeMM = 40;
+    ASSERT_TRUE(refine.run(*scan));
+    EXPECT_TRUE(scan->hasTexturedModel());
+    EXPECT_EQ(scan->scanInfo->numFaces, faces);
+    EXPECT_TRUE(ScanProcessing::losesEdits(*scan));
+}
+
+TEST(ScanProcessing, PresetsFollowTheScan) {
+    ScanSize scan{.hasRecord = true, .captureMode = ScanMode::LowRes, .faces = 60'000, .depthImages = 1500, .frameImages = 90, .surface = 80};
+    EXPECT_EQ(ScanProcessing::firstChoice(scan), HighQuality);
+    scan.depthImages = 1501;
+    EXPECT_EQ(ScanProcessing::firstChoice(scan), MediumQuality);
+    scan.depthImages = 6000;
+    EXPECT_FALSE(scan.isRefineable());
+    EXPECT_EQ(ScanProcessing::firstChoice(scan), HighQuality);
+
+    scan.depthImages = 500;
+    for (auto [images, millimetres] : {std::pair{30, 12}, {90, 17}, {600, 21}}) {
+        scan.frameImages = images;
+        auto process = ScanProcessing::preset(HighQuality, scan);
+        EXPECT_EQ(dynamic_cast<HighQualityProcess&>(*process).refineVoxelSizeMM, float(millimetres));
+    }
+    // 10,000 square metres at 4 mm would be a mesh of 1.5 billion faces.
+    RefineScanProcess refine;
+    refine.voxelSizeMM = 4;
+    EXPECT_TRUE(refine.canProcess(scan));
+    scan.surface = 10'000;
+    EXPECT_FALSE(refine.canProcess(scan));
+    scan.faces = 6'000'000;
+    EXPECT_TRUE(TextureScanProcess().canProcess(scan));
+    scan.faces += 1;
+    EXPECT_FALSE(TextureScanProcess().canProcess(scan));
+    EXPECT_TRUE(QuickTextureScanProcess().canProcess(scan));
+}
