@@ -10,6 +10,7 @@ extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark captureAtPace;
 extern const Benchmark meshFiles;
+extern const Benchmark refusion;
 extern const Benchmark sceneDrawing;
 extern const Benchmark screensBenchmark;
 extern const Benchmark viewSelection;
@@ -23,6 +24,7 @@ const std::vector<Benchmark>& benchmarks() {
         liveFusion,
         captureAtPace,
         meshFiles,
+        refusion,
         sceneDrawing,
         screensBenchmark,
         viewSelection,
