@@ -32,14 +32,15 @@ Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool nearC
     if (!depth) return depth;
     if (nearCorrection)
         for (uint16_t& value : depth->data) value = correctedDepths()[value];
-    if (minConfidence > 0 && !frame.confidencePath.empty()) {
-        auto confidence = readImage(frame.confidencePath, 1);
-        if (confidence && confidence->data.size() == depth->data.size() && confidence->width == depth->width) {
-            for (size_t i = 0; i < depth->data.size(); ++i)
-                if (confidence->data[i] < minConfidence) depth->data[i] = 0;
-        } else {
-            logLine("Left out the confidence image \"" + frame.confidencePath + "\", which doesn't fit the depth");
-        }
-    }
+    dropUncertain(*depth, frame, minConfidence);
     return depth;
+}
+
+void dropUncertain(Pixels16& depth, const FrameData& frame, int minConfidence) {
+    if (minConfidence <= 0 || frame.confidencePath.empty()) return;
+    auto confidence = readImage(frame.confidencePath, 1);
+    if (!confidence || confidence->width != depth.width || confidence->height != depth.height)
+        return logLine("Left out the confidence image \"" + frame.confidencePath + "\", which doesn't fit the depth");
+    for (size_t i = 0; i < depth.data.size(); ++i)
+        if (confidence->data[i] < minConfidence) depth.data[i] = 0;
 }
