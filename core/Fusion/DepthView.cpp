@@ -159,7 +159,6 @@ struct DepthView::Slice {
 };
 
 // Short passes over plain arrays, each of which becomes vector code.
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
 bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice) {
     const float focalX = view.camera_.focal_x, focalY = view.camera_.focal_y;
     const float centreX = view.camera_.principal_x + 0.5f, centreY = view.camera_.principal_y + 0.5f;
@@ -205,6 +204,7 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
     return signs & 0x8000;
 }
 
+[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
 bool DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
     const Eigen::Matrix3f steps = cameraFromWorld_.topLeftCorner<3, 3>() * voxelScale_;
     const Eigen::Vector3f corner = steps * (block * blockEdge).cast<float>() + cameraFromWorld_.topRightCorner<3, 1>();

@@ -4,9 +4,56 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <array>
 #include <tuple>
 
 namespace hashedfusion {
+
+namespace {
+
+/// The blocks around the points of an image row that lie `ahead` of its surface.
+struct Reach {
+    std::vector<int> from[3], to[3];
+    std::vector<int> differs;      ///< from those of the pixel before; 0 without depth
+
+    explicit Reach(int width) : differs(size_t(width)) {
+        for (auto* side : {from, to})
+            for (int axis = 0; axis < 3; ++axis) side[axis].resize(size_t(width));
+    }
+};
+
+/// Rays and points count in blocks, depths in metres.
+struct Row {
+    const float* depth;
+    int width;
+    float least, most;  ///< depths to use
+    Eigen::Vector3f origin, firstRay, nextRay;
+    float leastMargin, marginPerDepth;
+};
+
+[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+void reachAround(const Row& row, float ahead, Reach& reach) {
+    int* differs = reach.differs.data();
+    const float least = row.least, most = row.most, leastMargin = row.leastMargin, marginPerDepth = row.marginPerDepth;
+    const float* depth = row.depth;
+    const int width = row.width;
+    for (int u = 0; u < width; ++u) differs[u] = u == 0 || !(depth[u - 1] >= least && depth[u - 1] <= most);
+    for (int axis = 0; axis < 3; ++axis) {
+        const float origin = row.origin[axis], first = row.firstRay[axis], next = row.nextRay[axis];
+        int *from = reach.from[axis].data(), *to = reach.to[axis].data();
+        for (int u = 0; u < width; ++u) {
+            const float d = depth[u] >= least && depth[u] <= most ? depth[u] : 0;
+            const float point = origin + (d + ahead) * (first + float(u) * next), aside = d * marginPerDepth;
+            const float margin = aside > leastMargin ? aside : leastMargin, low = point - margin, high = point + margin;
+            from[u] = int(low) - int(float(int(low)) > low);
+            to[u] = int(high) - int(float(int(high)) > high);
+        }
+        for (int u = 1; u < width; ++u) differs[u] |= (from[u] != from[u - 1]) | (to[u] != to[u - 1]);
+    }
+    for (int u = 0; u < width; ++u) differs[u] &= (depth[u] >= least) & (depth[u] <= most);
+}
+
+}  // namespace
 
 HashedVolume::HashedVolume(float voxelScale, float truncation)
     : VoxelVolume(blockCapacity, voxelScale, truncation), items_(buckets + excessEntries) {}
@@ -43,35 +90,37 @@ bool HashedVolume::insert(const Eigen::Vector3i& block) {
 void HashedVolume::allocate(const PixelsF& depth, const DepthView& view, float minDepth, float maxDepth) {
     const CameraParameters& camera = view.camera();
     const Eigen::Matrix4f worldFromCamera = view.cameraFromWorld().inverse();
-    const float blockSize = float(blockEdge) * voxelScale, band = std::min(truncation, 3 * voxelScale);
-    constexpr size_t rowsPerTask = 8;
+    const float perBlock = 1 / (float(blockEdge) * voxelScale), band = std::min(truncation, 3 * voxelScale);
+    const Eigen::Matrix3f axes = worldFromCamera.topLeftCorner<3, 3>() * perBlock;
+    constexpr size_t rowsPerTask = 16;
     std::vector<std::vector<Eigen::Vector3i>> missing((size_t(depth.height) + rowsPerTask - 1) / rowsPerTask);
     parallelFor(missing.size(), [&](size_t task) {
-        Eigen::Vector3i lastFrom[3], lastTo[3];  // neighbouring pixels mostly reach the same blocks
-        for (auto& last : lastFrom) last.setConstant(INT32_MAX);
+        Reach reach(depth.width);
+        // Neighbouring rows mostly reach the same blocks.
+        std::array<Eigen::Vector3i, 1024> known;
+        known.fill(Eigen::Vector3i::Constant(INT32_MAX));
         const int end = std::min(depth.height, int((task + 1) * rowsPerTask));
-        for (int v = int(task * rowsPerTask); v < end; ++v)
-            for (int u = 0; u < depth.width; ++u) {
-                const float d = depth.at(u, v);
-                if (!(d >= minDepth && d <= maxDepth)) continue;
-                const Eigen::Vector3f ray((float(u) - camera.principal_x) / camera.focal_x,
-                                          (float(v) - camera.principal_y) / camera.focal_y, 1);
-                // Half a pixel aside, so that nothing between two rays is missed.
-                const float margin = std::max(voxelScale, d / camera.focal_x);
-                for (int step = 0; step < 3; ++step) {
-                    const Eigen::Vector3f point = worldFromCamera.topLeftCorner<3, 3>() * (ray * (d + band * float(step - 1))) +
-                                                  worldFromCamera.topRightCorner<3, 1>();
-                    const Eigen::Vector3i from = ((point.array() - margin) / blockSize).floor().cast<int>();
-                    const Eigen::Vector3i to = ((point.array() + margin) / blockSize).floor().cast<int>();
-                    if (from == lastFrom[step] && to == lastTo[step]) continue;
-                    lastFrom[step] = from;
-                    lastTo[step] = to;
-                    for (int z = from.z(); z <= to.z(); ++z)
-                        for (int y = from.y(); y <= to.y(); ++y)
-                            for (int x = from.x(); x <= to.x(); ++x)
-                                if (find({x, y, z}) < 0) missing[task].emplace_back(x, y, z);
+        for (int v = int(task * rowsPerTask); v < end; ++v) {
+            const Eigen::Vector3f first(-camera.principal_x / camera.focal_x, (float(v) - camera.principal_y) / camera.focal_y, 1);
+            // Half a pixel aside, so that nothing between two rays is missed.
+            const Row row{&depth.at(0, v), depth.width, minDepth, maxDepth, worldFromCamera.topRightCorner<3, 1>() * perBlock,
+                          axes * first, axes.col(0) / camera.focal_x, voxelScale * perBlock, perBlock / camera.focal_x};
+            for (float ahead : {-band, 0.f, band}) {
+                reachAround(row, ahead, reach);
+                for (size_t u = 0; u < size_t(depth.width); ++u) {
+                    if (!reach.differs[u]) continue;
+                    for (int z = reach.from[2][u]; z <= reach.to[2][u]; ++z)
+                        for (int y = reach.from[1][u]; y <= reach.to[1][u]; ++y)
+                            for (int x = reach.from[0][u]; x <= reach.to[0][u]; ++x) {
+                                Eigen::Vector3i& last = known[size_t((x & 15) | (y & 7) << 4 | (z & 7) << 7)];
+                                const Eigen::Vector3i block(x, y, z);
+                                if (last == block) continue;
+                                last = block;
+                                if (find(block) < 0) missing[task].push_back(block);
+                            }
                 }
             }
+        }
     });
     std::vector<Eigen::Vector3i> blocks;
     for (const auto& part : missing) blocks.insert(blocks.end(), part.begin(), part.end());
