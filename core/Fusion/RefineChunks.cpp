@@ -155,7 +155,7 @@ public:
             auto volumes = fuse(first, last, job.part(float(first) / float(chunks_.size()), float(last) / float(chunks_.size())));
             if (job.cancelled()) return info;
             for (auto& volume : volumes) {
-                const IsoMesh mesh = marching_cubes_tsdf(*volume, {.leastWeight = 2, .interpolate = false});
+                const IsoMesh mesh = marching_cubes_tsdf(*volume, {.leastWeight = 2});
                 volume.reset();
                 const SaveAnchorReturnInfo written = append_mesh_obj(mesh, file, info.numVerts, voxel_, origin_);
                 info.numVerts += written.numVerts;
