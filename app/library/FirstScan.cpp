@@ -30,12 +30,19 @@ static Result<void> make(const Job& job) {
 }
 
 void makeFirstScan() {
-    if (!Scan::loadAllScans().empty()) return;
-    const Job job;
+    auto* library = qobject_cast<ScansViewController*>(Shell::get().top());
+    if (!library || !Scan::loadAllScans().empty()) return;
+    auto show = [library](float fraction) {
+        library->setPreparing(QString("A simulated room is being scanned for you.\n%1 %").arg(int(fraction * 100)));
+    };
+    const Job job([library = QPointer(library), show](float fraction) {
+        QMetaObject::invokeMethod(qApp, [=] { if (library) show(fraction); }, Qt::QueuedConnection);
+    });
     QObject::connect(qApp, &QCoreApplication::aboutToQuit, &Shell::get(), [job] { job.cancel(); });
-    Shell::get().showBanner("A simulated room is being scanned for you");
-    inBackground(&Shell::get(), [job] { return make(job); }, [](const Result<void>& made) {
-        if (!made) return Shell::get().showBanner("No sample scan: " + QString::fromStdString(made.reason()));
-        if (auto* library = qobject_cast<ScansViewController*>(Shell::get().top())) library->reloadScans();
+    show(0);
+    inBackground(library, [job] { return make(job); }, [library](const Result<void>& made) {
+        if (!made) Shell::get().showBanner("No sample scan: " + QString::fromStdString(made.reason()));
+        library->setPreparing("");
+        library->reloadScans();
     });
 }

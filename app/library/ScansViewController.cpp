@@ -129,6 +129,7 @@ QString ScansViewController::summary() const {
 
 QString ScansViewController::noDataText() const {
     if (!rows_.all().isEmpty() || loading_) return "";
+    if (search_.isEmpty() && !preparing_.isEmpty()) return preparing_;
     return search_.isEmpty() ? "No Scans.\nCapture a scan to view in list." : "No Scans found in search.";
 }
 

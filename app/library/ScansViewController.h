@@ -63,6 +63,8 @@ public:
     QString selectTitle() const { return selecting_ ? "Done  " : "Select"; }
     QString summary() const;
     QString noDataText() const;
+    /// Stands in an empty library while something is being made for it.
+    void setPreparing(const QString& text) { preparing_ = text; Q_EMIT changed(); }
     int selectedCount() const { return int(selected_.size()); }
     bool loading() const { return loading_; }
 
@@ -104,7 +106,7 @@ private:
     Rows<ScanCell> rows_;
     QHash<QString, QString> sizes_;  ///< by folder and its modification time; empty while on its way
     QSet<QString> selected_, deleting_;
-    QString search_;
+    QString search_, preparing_;
     bool selecting_ = false, loading_ = false;
     int loads_ = 0;                  ///< only the newest load counts
 };
