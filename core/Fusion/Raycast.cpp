@@ -125,7 +125,6 @@ public:
     bool exists(int block) const { return block != none_; }
     /// The bits of a voxel: its weight, then its distance.
     uint32_t voxel(int block, int x, int y, int z) const { return voxels_[(block >> 1) * voxelsPerBlock + within(x, y, z)]; }
-    uint32_t voxel(int x, int y, int z) const { return voxel(block(x >> 3, y >> 3, z >> 3), x, y, z); }
 
 private:
     using Packed [[gnu::may_alias]] = uint32_t;
@@ -147,9 +146,8 @@ int floorOf(float value) {
 }
 
 /// `a` where the mask is all ones, `b` where it is 0. Unlike ?: it never becomes a branch.
-float pick(int mask, float a, float b) {
-    return std::bit_cast<float>((std::bit_cast<int>(a) & mask) | (std::bit_cast<int>(b) & ~mask));
-}
+int pick(int mask, int a, int b) { return (a & mask) | (b & ~mask); }
+float pick(int mask, float a, float b) { return std::bit_cast<float>(pick(mask, std::bit_cast<int>(a), std::bit_cast<int>(b))); }
 int maskOf(bool value) { return -int(value); }
 
 constexpr int lanes = 32;  // rays that are followed together: half a tile
@@ -159,15 +157,43 @@ struct Points {
     float x[lanes], y[lanes], z[lanes];
 };
 
-/// The distances between the voxels, from those that are known; 0 where none is.
-void sample(const VoxelMap& map, const Points& points, float* distances) {
+/// The blocks within four voxels of some points, so that they are looked up once for several samples.
+struct Surroundings {
+    int x[lanes], y[lanes], z[lanes];  ///< coordinates of the first of 2 × 2 × 2 blocks
+    int blocks[8][lanes];
+
+    void find(const VoxelMap& map, const Points& points) {
+        for (int i = 0; i < lanes; ++i) {
+            x[i] = (floorOf(points.x[i]) - 4) >> 3;
+            y[i] = (floorOf(points.y[i]) - 4) >> 3;
+            z[i] = (floorOf(points.z[i]) - 4) >> 3;
+            blocks[0][i] = map.block(x[i], y[i], z[i]);
+            blocks[1][i] = map.block(x[i] + 1, y[i], z[i]);
+            blocks[2][i] = map.block(x[i], y[i] + 1, z[i]);
+            blocks[3][i] = map.block(x[i] + 1, y[i] + 1, z[i]);
+            blocks[4][i] = map.block(x[i], y[i], z[i] + 1);
+            blocks[5][i] = map.block(x[i] + 1, y[i], z[i] + 1);
+            blocks[6][i] = map.block(x[i], y[i] + 1, z[i] + 1);
+            blocks[7][i] = map.block(x[i] + 1, y[i] + 1, z[i] + 1);
+        }
+    }
+    uint32_t voxel(const VoxelMap& map, int i, int atX, int atY, int atZ) const {
+        const int right = maskOf((atX >> 3) != x[i]), lower = maskOf((atY >> 3) != y[i]), back = maskOf((atZ >> 3) != z[i]);
+        const int front = pick(lower, pick(right, blocks[3][i], blocks[2][i]), pick(right, blocks[1][i], blocks[0][i]));
+        const int behind = pick(lower, pick(right, blocks[7][i], blocks[6][i]), pick(right, blocks[5][i], blocks[4][i]));
+        return map.voxel(pick(back, behind, front), atX, atY, atZ);
+    }
+};
+
+/// The distances between the voxels, from those that are known; 0 where none is. The points lie within the surroundings.
+void sample(const VoxelMap& map, const Surroundings& near, const Points& points, float* distances) {
     for (int i = 0; i < lanes; ++i) {
         const int x = floorOf(points.x[i]), y = floorOf(points.y[i]), z = floorOf(points.z[i]);
         const float right = points.x[i] - float(x), lower = points.y[i] - float(y), back = points.z[i] - float(z);
         float sum = 0, known = 0;
         auto add = [&](int cx, int cy, int cz, float volume) {
-            const uint32_t voxel = map.voxel(x + cx, y + cy, z + cz);
-            const float share = voxel >> 16 ? volume : 0.f;
+            const uint32_t voxel = near.voxel(map, i, x + cx, y + cy, z + cz);
+            const float share = pick(maskOf(voxel >> 16 != 0), volume, 0.f);
             sum += share * float(int16_t(voxel));
             known += share;
         };
@@ -179,7 +205,7 @@ void sample(const VoxelMap& map, const Points& points, float* distances) {
         add(1, 0, 1, right * (1 - lower) * back);
         add(0, 1, 1, (1 - right) * lower * back);
         add(1, 1, 1, right * lower * back);
-        distances[i] = known < 0.01f ? 0.f : sum / known;
+        distances[i] = pick(maskOf(known < 0.01f), 0.f, sum / known);
     }
 }
 
@@ -192,8 +218,8 @@ struct Picture {
     SurfacePoint* points;
 };
 
-/// Follows rays to the first place where the distance falls below 0. All loops become vector code: instead of
-/// branching, a ray waits until the others need the same.
+/// Follows rays to the first place where the distance falls below 0 and sets the points of those that get there.
+/// All loops become vector code: instead of branching, a ray waits until the others need the same.
 [[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
 void castRays(const Picture& picture, int left, int top, const Interval& depth) {
     const VoxelMap& map = picture.map;
@@ -223,6 +249,7 @@ void castRays(const Picture& picture, int left, int top, const Interval& depth) 
         moving[i] = -1;
         close[i] = hits[i] = 0;
     }
+    Surroundings near;  // of the places where a precise distance was needed last
     auto moveTo = [&](const float* depths) {
         for (int i = 0; i < lanes; ++i) {
             point.x[i] = originX + depths[i] * direction.x[i];
@@ -252,13 +279,13 @@ void castRays(const Picture& picture, int left, int top, const Interval& depth) 
                 const int active = moving[i] & maskOf(here < depth.far);
                 const int skips = maskOf(!(block & 1)) & maskOf(next > here), known = ~skips & maskOf(voxel >> 16 != 0);
                 const int coarse = known & (maskOf(nearest > 2) | (maskOf(nearest < -1) & maskOf(last == 0)));  // no need to be precise
-                const int near = active & known & ~coarse, moves = active & ~near;
+                const int stops = active & known & ~coarse, moves = active & ~stops;
                 // What is known before a surface is thicker than 2.5 voxels.
-                const float stride = pick(known, pick(maskOf(nearest > 2), nearest - 1, 1), 2.5f);
+                const float stride = pick(known, pick(maskOf(nearest > 2), nearest - 1, 1.f), 2.5f);
                 before[i] = pick(active & coarse, here, before[i]);
-                front[i] = pick(moves, pick(known & maskOf(nearest > 0), nearest, 0), last);
+                front[i] = pick(moves, pick(known & maskOf(nearest > 0), nearest, 0.f), last);
                 t[i] = pick(moves, pick(skips, next, here + stride * step), here);
-                close[i] |= near;
+                close[i] |= stops;
                 moving[i] = moves;
                 any |= moves;
             }
@@ -267,9 +294,10 @@ void castRays(const Picture& picture, int left, int top, const Interval& depth) 
         for (int i = 0; i < lanes; ++i) any |= close[i];
         if (!any) break;
         moveTo(t);
-        sample(map, point, exact);
+        near.find(map, point);
+        sample(map, near, point, exact);
         for (int i = 0; i < lanes; ++i) {
-            const float value = exact[i] * voxelsPerUnit, positive = pick(maskOf(value > 0), value, 0);
+            const float value = exact[i] * voxelsPerUnit, positive = pick(maskOf(value > 0), value, 0.f);
             const int on = close[i] & (maskOf(value > 0) | maskOf(front[i] == 0));
             distance[i] = pick(close[i], value, distance[i]);
             before[i] = pick(on, t[i], before[i]);
@@ -281,18 +309,22 @@ void castRays(const Picture& picture, int left, int top, const Interval& depth) 
         }
     }
 
+    int any = 0;
+    for (int i = 0; i < lanes; ++i) any |= hits[i];
+    if (!any) return;
+
     float hit[lanes], value[lanes], weight[lanes];
     for (int i = 0; i < lanes; ++i) {
         const int x = floorOf(originX + t[i] * direction.x[i] + 0.5f), y = floorOf(originY + t[i] * direction.y[i] + 0.5f);
-        weight[i] = float(int(map.voxel(x, y, floorOf(originZ + t[i] * direction.z[i] + 0.5f)) >> 16));
+        weight[i] = float(int(near.voxel(map, i, x, y, floorOf(originZ + t[i] * direction.z[i] + 0.5f)) >> 16));
         hit[i] = pick(hits[i], t[i] + (before[i] - t[i]) * distance[i] / (distance[i] - front[i]), t[i]);
     }
     moveTo(hit);
-    sample(map, point, value);  // once more, between the closer two
+    sample(map, near, point, value);  // once more, between the closer two
     for (int i = 0; i < lanes; ++i) {
         const float now = value[i] * voxelsPerUnit;
         const float back = (t[i] - hit[i]) * now / (now - distance[i]), forth = (before[i] - hit[i]) * now / (now - front[i]);
-        hit[i] += pick(hits[i] & maskOf(now != 0), pick(maskOf(now > 0), back, forth), 0);
+        hit[i] += pick(hits[i] & maskOf(now != 0), pick(maskOf(now > 0), back, forth), 0.f);
     }
     moveTo(hit);
     Points normal{};
@@ -304,7 +336,7 @@ void castRays(const Picture& picture, int left, int top, const Interval& depth) 
             aside.y[i] = point.y[i] + 0.8f * corner[1];
             aside.z[i] = point.z[i] + 0.8f * corner[2];
         }
-        sample(map, aside, value);
+        sample(map, near, aside, value);
         for (int i = 0; i < lanes; ++i) {
             normal.x[i] += value[i] * corner[0];
             normal.y[i] += value[i] * corner[1];
@@ -314,9 +346,8 @@ void castRays(const Picture& picture, int left, int top, const Interval& depth) 
     for (int i = 0; i < lanes; ++i) {
         const int u = left + i % tileSize, v = top + i / tileSize;
         if (u >= picture.camera.image_width || v >= picture.camera.image_height) continue;
-        SurfacePoint& seen = picture.points[size_t(v) * size_t(picture.camera.image_width) + size_t(u)];
-        seen = {};
         if (!hits[i]) continue;
+        SurfacePoint& seen = picture.points[size_t(v) * size_t(picture.camera.image_width) + size_t(u)];
         seen.position = {point.x[i], point.y[i], point.z[i]};
         seen.normal = Eigen::Vector3f(normal.x[i], normal.y[i], normal.z[i]).normalized();
         seen.weight = weight[i];
@@ -329,16 +360,21 @@ void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Ei
              std::vector<SurfacePoint>& image) {
     const int columns = (camera.image_width + tileSize - 1) / tileSize, rows = (camera.image_height + tileSize - 1) / tileSize;
     const Search search = searchFor(volume, camera, worldFromCamera.inverse(), columns, rows);
-    image.assign(size_t(camera.image_width) * size_t(camera.image_height), {});
-    if (search.first.x() > search.last.x()) return;  // nothing in sight
+    if (search.first.x() > search.last.x()) {  // nothing in sight
+        image.assign(size_t(camera.image_width) * size_t(camera.image_height), {});
+        return;
+    }
+    image.resize(size_t(camera.image_width) * size_t(camera.image_height));
     const VoxelMap map(volume, search.first, search.last);
     const Picture picture{map, camera, worldFromCamera.topRightCorner<3, 1>() / volume.voxelScale,
                           worldFromCamera.topLeftCorner<3, 3>() / volume.voxelScale, volume.truncation / volume.voxelScale / 32767,
                           image.data()};
     parallelFor(search.tiles.size(), [&](size_t tile) {
         const Interval& depth = search.tiles[tile];
-        if (depth.near >= depth.far) return;
         const int left = int(tile) % columns * tileSize, top = int(tile) / columns * tileSize;
+        for (int v = top; v < std::min(top + tileSize, camera.image_height); ++v)
+            std::fill_n(&image[size_t(v) * size_t(camera.image_width) + size_t(left)], std::min(tileSize, camera.image_width - left), SurfacePoint());
+        if (depth.near >= depth.far) return;
         for (int row = 0; row < tileSize; row += lanes / tileSize) castRays(picture, left, top + row, depth);
     }, 4);
 }
