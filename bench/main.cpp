@@ -17,6 +17,7 @@ extern const Benchmark viewSelection;
 extern const Benchmark texturing;
 extern const Benchmark processing;
 extern const Benchmark simplifying;
+extern const Benchmark sceneCoverage;
 
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
@@ -31,6 +32,7 @@ const std::vector<Benchmark>& benchmarks() {
         texturing,
         processing,
         simplifying,
+        sceneCoverage,
     };
     return all;
 }

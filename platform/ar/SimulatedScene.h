@@ -95,7 +95,11 @@ private:
     std::vector<LightMap> light_; ///< empty with Light::Plain
     Eigen::AlignedBox3f subject_;
     double pathSeconds_ = 60;
-    enum class Walk { Around, Orbit, Along } walk_ = Walk::Around;
+    enum class Walk { Stations, Orbit, Along } walk_ = Walk::Stations;
+    struct Station {   ///< where the device is held, and what it looks at
+        Eigen::Vector3f position, target;
+    };
+    std::vector<Station> stations_;   ///< passed closely, in even times, and again from the first
     float walkRadius_ = 0.8f, walkHeight_ = 1.4f;
 };
 

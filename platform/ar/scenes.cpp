@@ -199,11 +199,11 @@ void SceneBuilder::furnishedRoom() {
     cylinder({-0.34f, 1.0f, -0.06f}, 0.022f, 0.02f, Metal, 0xb0a080, 0xb0a080, 0.003f, turned(0, 90));
     place({-0.55f, 1.52f, 2.03f});
     box({0, 0, 0}, {0.52f, 0.34f, 0.016f}, Painting, 0x9fc0c8, 0x35506c, 0.003f).scale = 1;
-    place({-0.62f, 0, 1.52f}, 190);
+    place({-0.62f, 0, 1.42f}, 190);
     chair(0xb5523a, 0xe0a070);
     place({-1.62f, 0, -0.62f}, 30);
     plant(1.15f);
-    place({0.25f, 0, 1.60f}, 25);
+    place({0.25f, 0, 1.35f}, 25);
     box({0, 0.13f, 0}, {0.17f, 0.13f, 0.13f}, Fabric, 0xc9a878, 0x80603c, 0.03f);
 
     // Floor lamp beside the sofa.
@@ -214,8 +214,59 @@ void SceneBuilder::furnishedRoom() {
     place({0, 1.78f, -2.035f});
     box({-0.35f, 0.02f, 0}, {0.42f, 0.26f, 0.014f}, Painting, 0xe0c8a0, 0x8a4a3a, 0.003f).scale = 7;
 
-    scene.walk_ = SimulatedScene::Walk::Around;
-    scene.walkRadius_ = 0.72f, scene.walkHeight_ = 1.42f;
+    scene.walk_ = SimulatedScene::Walk::Stations;
+    scene.pathSeconds_ = 90;
+    scene.stations_ = {
+        // Round the room, looking across it.
+        {{1.25f, 1.65f, 1.05f}, {-0.10f, 0.20f, -0.10f}},
+        {{0.70f, 1.70f, 1.20f}, {-1.20f, 0.50f, -0.90f}},
+        {{0.20f, 1.65f, 1.35f}, {-0.40f, 0.40f, -1.40f}},
+        {{-0.80f, 1.65f, 1.30f}, {0.60f, 0.40f, -1.20f}},
+        {{-1.20f, 1.60f, 0.90f}, {1.20f, 0.40f, -1.20f}},
+        {{-1.10f, 1.60f, -0.10f}, {1.70f, 0.60f, 0.60f}},
+        {{-0.90f, 1.65f, -1.00f}, {1.00f, 0.50f, 1.60f}},
+        {{0.00f, 1.65f, -1.10f}, {-0.20f, 0.40f, 1.40f}},
+        {{0.80f, 1.60f, -1.00f}, {-1.20f, 0.50f, 1.20f}},
+        {{1.30f, 1.50f, -0.60f}, {-0.80f, 0.60f, -0.50f}},
+        // Again, into the corners and behind the furniture.
+        {{1.70f, 1.20f, -1.10f}, {0.70f, 0.40f, -1.70f}},
+        {{1.75f, 1.50f, -1.20f}, {1.40f, 1.30f, -2.00f}},
+        {{0.60f, 1.50f, -1.30f}, {1.30f, 1.10f, -2.00f}},
+        {{0.30f, 1.65f, -1.60f}, {1.00f, 0.90f, -2.00f}},
+        {{-0.60f, 1.75f, -1.50f}, {-0.80f, 0.40f, -2.00f}},
+        {{-1.75f, 1.30f, -1.70f}, {-1.50f, 0.20f, -1.30f}},
+        {{-1.75f, 1.20f, -1.70f}, {-1.30f, 0.10f, -1.20f}},
+        {{-1.20f, 1.75f, -0.80f}, {-1.80f, 0.30f, -1.20f}},
+        {{-0.70f, 1.80f, -0.10f}, {-1.90f, 0.70f, -0.20f}},
+        {{-1.10f, 2.10f, 0.30f}, {-1.90f, 1.50f, 0.40f}},
+        {{-1.10f, 2.10f, 1.00f}, {-1.90f, 1.40f, 0.90f}},
+        {{-1.20f, 1.50f, 1.80f}, {-1.90f, 0.70f, 1.00f}},
+        {{-0.90f, 1.60f, 1.80f}, {-1.30f, 0.30f, 1.30f}},
+        {{-0.40f, 1.50f, 1.80f}, {-0.70f, 0.30f, 1.30f}},
+        {{0.30f, 1.20f, 1.80f}, {0.20f, 0.10f, 1.20f}},
+        {{0.90f, 1.50f, 1.40f}, {0.60f, 0.30f, 2.00f}},
+        {{1.20f, 1.50f, 1.70f}, {1.90f, 0.30f, 1.80f}},
+        {{1.00f, 1.40f, 1.00f}, {1.90f, 0.70f, 0.90f}},
+        {{0.90f, 1.20f, 0.10f}, {1.90f, 0.70f, 0.00f}},
+        // On the knees round the table.
+        {{1.20f, 0.80f, -0.50f}, {1.00f, 0.40f, -1.50f}},
+        {{0.60f, 0.65f, -0.80f}, {-0.20f, 0.25f, -0.30f}},
+        {{-0.10f, 0.60f, -0.85f}, {-0.20f, 0.25f, 0.30f}},
+        {{-1.00f, 0.65f, -0.30f}, {0.10f, 0.25f, 0.30f}},
+        {{-0.80f, 0.50f, 0.20f}, {-0.90f, 0.60f, 1.40f}},
+        {{-0.75f, 0.50f, 0.70f}, {-1.90f, 1.10f, 0.50f}},
+        {{-0.60f, 0.60f, 0.90f}, {-1.00f, 0.40f, -0.50f}},
+        {{0.50f, 0.60f, 0.95f}, {-0.20f, 0.25f, -0.70f}},
+        {{1.10f, 0.70f, 0.30f}, {-0.50f, 0.30f, -0.20f}},
+        // Up to the ceiling.
+        {{0.70f, 1.10f, 0.00f}, {-1.00f, 2.00f, 0.30f}},
+        {{0.20f, 1.40f, 0.60f}, {-0.30f, 2.50f, -1.60f}},
+        {{-0.60f, 1.40f, 0.30f}, {1.20f, 2.50f, -0.80f}},
+        {{-0.70f, 1.30f, -0.40f}, {1.90f, 2.30f, 1.10f}},
+        {{0.00f, 1.30f, -0.70f}, {0.20f, 2.50f, 0.80f}},
+        {{0.60f, 1.40f, -0.40f}, {-0.80f, 2.30f, 1.70f}},
+        {{0.90f, 1.50f, 0.40f}, {-1.00f, 1.40f, 0.50f}},
+    };
     scene.subject_ = scene.bounds();
 }
 
@@ -391,16 +442,18 @@ Eigen::Matrix4f SimulatedScene::handheldPose(double seconds, int path) const {
     // A hand is never still: slow sway and a little tremor.
     auto sway = [&](float a, float b) { return std::sin(float(seconds) * a + b) * 0.6f + std::sin(float(seconds) * a * 2.3f + 2 * b) * 0.4f; };
     Vector3f position, target;
-    if (walk_ == Walk::Around) {
-        // Round the room, looking across it: twice, at different heights.
-        float angle = 2 * pi * 2 * t + (path ? 1.0f : 0), radius = walkRadius_ * (path ? 0.75f : 1);
-        position = {radius * std::cos(angle), walkHeight_ + 0.12f * sway(0.5f, 1), radius * std::sin(angle)};
-        float look = angle + pi * (path ? 0.9f : 1.1f) + 0.25f * sway(0.9f, 2);
-        float pitch = (t < 0.5f) == (path == 0) ? -0.55f : -0.02f;
-        float turnOver = std::clamp((t - 0.47f) / 0.06f, 0.f, 1.f);
-        pitch = path ? -0.25f : -0.55f + 0.55f * turnOver;
-        pitch += 0.14f * sway(0.7f, 4);
-        target = position + Vector3f(std::cos(look) * std::cos(pitch), std::sin(pitch), std::sin(look) * std::cos(pitch));
+    if (walk_ == Walk::Stations) {
+        // A smooth closed curve near the stations; the other walk goes backwards from halfway, closer to the middle.
+        const float count = float(stations_.size()), where = count * (path ? 1.5f - (t - std::floor(t)) : t), whole = std::floor(where), u = where - whole;
+        const float weights[] = {(1 - u) * (1 - u) * (1 - u), 3 * u * u * u - 6 * u * u + 4, 3 * u * (1 + u - u * u) + 1, u * u * u};
+        position = target = Vector3f::Zero();
+        for (size_t k = 0; k < 4; ++k) {
+            const Station& station = stations_[(size_t(whole) + stations_.size() - 1 + k) % stations_.size()];
+            position += weights[k] / 6 * station.position, target += weights[k] / 6 * station.target;
+        }
+        if (path) position.x() *= 0.9f, position.z() *= 0.9f;
+        position.y() += 0.02f * sway(0.9f, 1);
+        target += 0.05f * Vector3f(sway(0.9f, 5), sway(1.1f, 6), sway(1.0f, 7));
     } else if (walk_ == Walk::Orbit) {
         // Round the subject, from low to high.
         float angle = 2 * pi * 3 * t + (path ? 2.f : 0), lift = 0.30f + 0.75f * (path ? 1 - t : t) + 0.08f * sway(0.8f, 1);
@@ -409,11 +462,11 @@ Eigen::Matrix4f SimulatedScene::handheldPose(double seconds, int path) const {
         position = middle + radius * Vector3f(std::cos(angle) * std::cos(lift), std::sin(lift), std::sin(angle) * std::cos(lift));
         target = middle + 0.03f * Vector3f(sway(0.9f, 5), sway(1.1f, 6), sway(1.0f, 7));
     } else {
-        // There, turn, and back again.
+        // There, turn, and back again, with looks at floor and ceiling.
         float there = std::clamp(t / 0.46f, 0.f, 1.f), back = std::clamp((t - 0.54f) / 0.46f, 0.f, 1.f);
         float turned = std::clamp((t - 0.46f) / 0.08f, 0.f, 1.f);
         position = {0.22f * sway(0.35f, path ? 3.f : 1.f), walkHeight_ + 0.05f * sway(0.9f, 1), walkRadius_ * (2 * (there - back) - 1) * 0.85f - 0.3f};
-        float look = pi / 2 + pi * turned + 0.62f * std::sin(float(seconds) * (path ? 0.8f : 0.62f)), pitch = -0.25f + 0.22f * sway(0.5f, 4);
+        float look = pi / 2 + pi * turned + 0.62f * std::sin(float(seconds) * (path ? 0.8f : 0.62f)), pitch = -0.02f + 0.5f * std::sin(float(seconds) * 0.85f + (path ? 2.f : 0.f));
         target = position + Vector3f(std::cos(look) * std::cos(pitch), std::sin(pitch), std::sin(look) * std::cos(pitch));
     }
     position += 0.004f * Vector3f(sway(3.1f, 1), sway(2.7f, 2), sway(3.3f, 3));

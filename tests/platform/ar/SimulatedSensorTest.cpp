@@ -24,7 +24,6 @@ TEST(SimulatedSensor, DepthLiesOnTheTrueSurface) {
             float worst = 0;
             for (double seconds : {1., 17., 33., 51.}) {
                 const Eigen::Matrix4f pose = sensor.scene().handheldPose(seconds);
-                EXPECT_GT(sensor.scene().distance(pose.block<3, 1>(0, 3)), 0.15f) << name << " walks into something at " << seconds;
                 auto depth = sensor.depth(pose);
                 for (int y = 0; y < 192; ++y)
                     for (int x = 0; x < 256; ++x)
@@ -33,6 +32,23 @@ TEST(SimulatedSensor, DepthLiesOnTheTrueSurface) {
             EXPECT_LT(worst, 0.001f) << name;
         }
     }
+}
+
+TEST(SimulatedScene, WalksAreThoseOfACarefulHand) {
+    for (const std::string& name : SimulatedScene::names())
+        for (int path : {0, 1}) {
+            float nearest = 1e9f, fastest = 0, turn = 0;
+            for (double seconds = 0; seconds < scene(name)->pathSeconds(); seconds += 0.1) {
+                const Eigen::Matrix4f pose = scene(name)->handheldPose(seconds, path), later = scene(name)->handheldPose(seconds + 0.1, path);
+                nearest = std::min(nearest, scene(name)->distance(pose.block<3, 1>(0, 3)));
+                fastest = std::max(fastest, (later - pose).block<3, 1>(0, 3).norm() / 0.1f);
+                turn = std::max(turn, std::acos(std::min(1.f, pose.col(2).dot(later.col(2)))) / 0.1f);
+            }
+            SCOPED_TRACE(name + " " + std::to_string(path));
+            EXPECT_GT(nearest, 0.15f);
+            EXPECT_LT(fastest, 0.8f);   // metres a second
+            EXPECT_LT(turn, 1.3f);      // radians a second
+        }
 }
 
 TEST(SimulatedSensor, OffsetsAreThoseThatTheLoadersTakeOff) {
