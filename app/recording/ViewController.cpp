@@ -252,7 +252,7 @@ void ViewController::processFrame(const ar::FramePtr& frame) {
     if (sessionFrameIndex_ % 2 == 0) {
         frameSaver.addVelocityPose(*frame);
         if (isRecording()) {
-            if (frameSaver.shouldSaveFrame(*frame)) frameSaver.saveFrame(frame, frameSaver.currentFrameIndex++, monotonicTime());
+            if (frameSaver.shouldSaveFrame(*frame)) frameSaver.saveFrame(frame, frameSaver.currentFrameIndex++, clockBegan_ + frame->time);
             updateScanFullProgress();
         }
     }

@@ -128,6 +128,7 @@ private:
     std::shared_ptr<Scan> mergeWithScan_;
     std::optional<ar::WorldMap> initialWorldMap_;
     std::chrono::steady_clock::time_point recordStartDate_;
+    const double clockBegan_ = monotonicTime();   ///< frames are recorded at the session's pace, however fast they are worked through
     uint64_t sessionFrameIndex_ = 0, renderFrameIndex_ = 0;
     ar::Tracking tracking_ = ar::Tracking::NotAvailable;
     bool saving_ = false;
