@@ -3,7 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
-extern const Command fuseCommand, refineCommand;
+extern const Command fuseCommand, refineCommand, inspectCommand;
 extern const Command textureCommand, processCommand;
 extern const Command exportCommand, cloudCommand;
 extern const Command viewCommand;
@@ -28,6 +28,7 @@ const std::vector<Command>& commands() {
         cloudCommand,
         viewCommand,
         screenCommand,
+        inspectCommand,
     };
     return all;
 }

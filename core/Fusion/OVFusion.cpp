@@ -81,6 +81,14 @@ ColorRenderBuffer OVFusion::getColorRenderBuffer() {
     return {std::unique_lock(picture_), image_.width, image_.height, image_.data.data(), nullptr};
 }
 
+PixelsF OVFusion::getRangeImage(const Eigen::Matrix4f& worldFromCamera) {
+    PixelsF depths;
+    runAndWait([&] {
+        depths = searchedDepths(*volume_, camera_.scaledTo(setup_.render_width, setup_.render_height), volumeFromCamera(worldFromCamera));
+    });
+    return depths;
+}
+
 SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path, const Job& job) {
     SaveAnchorReturnInfo written;
     runAndWait([&] {

@@ -40,6 +40,9 @@ public:
     /// How much of the volume's capacity is used, 0 to 1.
     float voxelFillRatio() const { return fillRatio_; }
 
+    /// How far a picture from this pose looks into the volume, in metres by tile of its pixels: see `searchedDepths`.
+    PixelsF getRangeImage(const Eigen::Matrix4f& worldFromCamera);
+
     /// The depth that is fused of a frame: 0 where a limit or mask takes it out.
     PixelsF maskedDepth(const DepthFrame& frame) const;
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int tileSize = 8;  // pixels
+constexpr int tileSize = rangeTile;
 constexpr float nearestDepth = 0.05f;
 
 /// The depths between which the blocks of a tile lie.
@@ -377,6 +377,13 @@ void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Ei
         if (depth.near >= depth.far) return;
         for (int row = 0; row < tileSize; row += lanes / tileSize) castRays(picture, left, top + row, depth);
     }, 4);
+}
+
+PixelsF searchedDepths(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera) {
+    PixelsF depths((camera.image_width + tileSize - 1) / tileSize, (camera.image_height + tileSize - 1) / tileSize);
+    const Search search = searchFor(volume, camera, worldFromCamera.inverse(), depths.width, depths.height);
+    std::transform(search.tiles.begin(), search.tiles.end(), depths.data.begin(), [](const Interval& tile) { return tile.far; });
+    return depths;
 }
 
 void paintSurface(const std::vector<SurfacePoint>& image, int width, const Eigen::Matrix4f& worldFromCamera, float fullWeight,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/Fusion/DepthView.h"
+#include "core/base/Pixels.h"
 
 /// What a pixel shows of a volume.
 struct SurfacePoint {
@@ -12,6 +13,10 @@ struct SurfacePoint {
 /// Looks at a volume from a pose in image axes, through every pixel of the camera's image.
 void raycast(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
              std::vector<SurfacePoint>& image);
+
+/// How far into the picture `raycast` looks, in metres, by tile of `rangeTile` × `rangeTile` pixels; 0 where it finds nothing.
+constexpr int rangeTile = 8;
+PixelsF searchedDepths(const VoxelVolume& volume, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera);
 
 /// Draws what `raycast` saw as matt clay lit from the camera, RGBA from 0 to 1. Alpha grows to 1 while the
 /// first `fullWeight` frames agree on the surface.

@@ -1,0 +1,231 @@
+#include "core/Fusion/debug/Inspect.h"
+
+#include "core/Fusion/MarchingCubes.h"
+#include "core/Fusion/DensePipeline.h"
+#include "core/Fusion/OVFusion.h"
+#include "core/Fusion/debug/ReferenceGrid.h"
+#include "core/base/Log.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/ObjText.h"
+
+#include <Eigen/Geometry>
+#include <chrono>
+#include <cmath>
+#include <sstream>
+
+namespace {
+
+constexpr float farthestDepth = 6;  // metres
+
+class Stopwatch {
+public:
+    double seconds() const { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count(); }
+
+private:
+    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+struct InspectionError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+void require(const Result<void>& done) {
+    if (!done) throw InspectionError(done.reason());
+}
+
+std::string text(const Eigen::Matrix4f& matrix) {
+    std::ostringstream text;
+    text << matrix.format(Eigen::IOFormat(Eigen::StreamPrecision, Eigen::DontAlignCols));
+    return text.str();
+}
+
+CameraParameters cameraOf(const FrameData& frame) {
+    const Eigen::Matrix3f& k = frame.camera.intrinsics;
+    return {int(frame.camera.imageWidth), int(frame.camera.imageHeight), k(0, 0), k(1, 1), k(0, 2), k(1, 2)};
+}
+
+/// Calls `visit(frame's data, frame)` for all frames with depth.
+template <class Visit>
+void forEachFrame(const std::string& scan, const Job& job, Visit&& visit) {
+    const std::vector<FrameData> frames = LoadAll(scan);
+    logFormat("Loaded %zu frames", frames.size());
+    bool any = false;
+    for (size_t i = 0; i < frames.size(); ++i) {
+        if (!job.report(0.9f * float(i) / float(frames.size()))) throw InspectionError("Cancelled");
+        auto frame = readDepthFrame(frames[i]);
+        if (!frame || !frame->worldFromCamera.allFinite()) {
+            logLine("Left out a frame: " + (frame ? "\"" + frames[i].jsonPath + "\" has no usable pose" : frame.reason()));
+            continue;
+        }
+        for (float& depth : frame->depth.data)
+            if (depth > farthestDepth) depth = 0;
+        if (!any) logFormat(" - Loaded depth frame  %i x %i ", frame->depth.width, frame->depth.height);
+        any = true;
+        visit(frames[i], *frame);
+    }
+    if (!any) throw InspectionError("The scan has no depth images that can be read");
+}
+
+/// Makes the folder, and a sentence of whatever goes wrong.
+template <class Work>
+Result<void> inspect(const std::filesystem::path& out, const Job& job, Work&& work) {
+    try {
+        std::error_code error;
+        std::filesystem::create_directories(out, error);
+        if (error) return Failure{"The folder \"" + out.string() + "\" can't be created: " + error.message()};
+        const Stopwatch watch;
+        work();
+        logFormat(" [Reconstruction]   Took  %5.2f seconds ", watch.seconds());
+        job.report(1);
+        return {};
+    } catch (const std::bad_alloc&) {
+        return Failure{"There is not enough memory for the volume"};
+    } catch (const std::exception& error) {
+        return Failure{error.what()};
+    }
+}
+
+/// Blue, green, yellow, red for 0 to 1.
+Pixels8 heatPicture(const PixelsF& tiles, float most, int width, int height) {
+    Pixels8 picture(width, height, 3);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const float value = std::min(tiles.at(x / rangeTile, y / rangeTile) / most, 1.f);
+            for (int channel = 0; channel < 3; ++channel)
+                picture.at(x, y, channel) = uint8_t(255 * std::clamp(1.5f - std::abs(4 * value - float(3 - channel)), 0.f, 1.f));
+        }
+    return picture;
+}
+
+Pixels8 withoutAlpha(const Pixels8& rgba) {
+    Pixels8 rgb(rgba.width, rgba.height, 3);
+    for (size_t i = 0; i < rgb.data.size(); ++i) rgb.data[i] = rgba.data[i / 3 * 4 + i % 3];
+    return rgb;
+}
+
+Pixels8 normalPicture(const std::vector<SurfacePoint>& seen, int width, int height) {
+    Pixels8 picture(width, height, 3);
+    for (size_t i = 0; i < picture.data.size(); ++i)
+        picture.data[i] = uint8_t(std::clamp(seen[i / 3].normal[long(i % 3)] * 254, 0.f, 255.f));
+    return picture;
+}
+
+void writeMesh(const std::filesystem::path& path, const IsoMesh& mesh, float scale, const Eigen::Vector3f& offset) {
+    OutputFile file(path);
+    file.write("# " + std::string(productAddress) + "\n");
+    append_mesh_obj(mesh, file, 0, scale, offset);
+    require(file.commit());
+}
+
+/// The voxels within a fifth of the truncation distance from the surface.
+void writeSurfaceVoxels(const std::filesystem::path& path, const VoxelVolume& volume, const Eigen::Affine3f& worldFromVoxel) {
+    std::vector<Eigen::Vector3f> points;
+    for (int block = 0; block < volume.numBlocks(); ++block) {
+        for (int v = 0; v < voxelsPerBlock; ++v) {
+            const Voxel& voxel = volume.voxels(block)[v];
+            if (!voxel.weight || std::abs(float(voxel.tsdf)) >= 0.2f * 32767) continue;
+            const Eigen::Vector3i at = volume.position(block) * blockEdge + Eigen::Vector3i(v & 7, v >> 3 & 7, v >> 6);
+            points.push_back(worldFromVoxel * at.cast<float>());
+        }
+    }
+    OutputFile file(path);
+    file.write("ply\nformat binary_little_endian 1.0\nelement vertex " + std::to_string(points.size()) +
+               "\nproperty float x\nproperty float y\nproperty float z\nend_header\n");
+    file.write(points.data(), points.size() * sizeof(points[0]));
+    require(file.commit());
+}
+
+}  // namespace
+
+Result<void> inspectHashed(const std::string& scan, const std::filesystem::path& out, const Job& job) {
+    return inspect(out, job, [&] {
+        OVFusion engine;
+        bool ready = false;
+        forEachFrame(scan, job, [&](const FrameData& data, const DepthFrame& frame) {
+            if (!ready) {
+                FusionSetupArgs args = fusionSetup(frame, {int(data.camera.imageWidth), int(data.camera.imageHeight)}, 0.01f, false);
+                args.truncation_distance = 0.04f;
+                engine.setup(args);
+                ready = true;
+            }
+            const Stopwatch watch;
+            engine.processARFrame(frame);
+            engine.finish();
+            logFormat("  OVFusion processARFrame took %5.2f ms ", watch.seconds() * 1000);
+            engine.surfacePrediction(frame.worldFromCamera);
+            engine.finish();
+            const Pixels8 picture = withoutAlpha(predictedPicture(engine));
+            require(writePng(out / "max_z_OV.png", heatPicture(engine.getRangeImage(frame.worldFromCamera), 3, picture.width, picture.height)));
+            require(writePng(out / "rgb_OV_cpu.png", picture));
+        });
+    });
+}
+
+Result<void> inspectDense(const std::string& scan, const std::filesystem::path& out, const Job& job) {
+    return inspect(out, job, [&] {
+        kinectfusion::GlobalConfiguration configuration;
+        configuration.volume_size = {512, 512, 512};
+        configuration.voxel_scale = 0.012f;
+        std::unique_ptr<kinectfusion::Pipeline> engine;
+        Eigen::Vector3f volumeFromWorld;
+        std::vector<SurfacePoint> seen;
+        int number = 0;
+        forEachFrame(scan, job, [&](const FrameData& data, const DepthFrame& frame) {
+            const CameraParameters camera = cameraOf(data);
+            Eigen::Matrix4f pose = flipCameraAxes(frame.worldFromCamera);
+            if (!engine) {
+                engine = std::make_unique<kinectfusion::Pipeline>(camera, configuration);
+                // The first camera stands in the middle.
+                volumeFromWorld = configuration.volume_size.cast<float>() * (configuration.voxel_scale / 2) - pose.topRightCorner<3, 1>();
+            }
+            pose.topRightCorner<3, 1>() += volumeFromWorld;
+            logFormat("\n\n======= Camera %i ======= \n%s", number++, text(pose).c_str());
+            engine->process_frame(frame.depth, pose);
+            raycast(engine->volume(), camera, pose, seen);
+            require(writeJpeg(out / "raycast_normal.jpg", normalPicture(seen, camera.image_width, camera.image_height)));
+        });
+        logLine("Saving obj file");
+        const Job saving = job.part(0.9f, 1);
+        if (!engine->save_mesh(out / "tsdf.obj", -volumeFromWorld, saving).success) throw InspectionError(saving.reason());
+        writeMesh(out / "tsdf_smooth.obj", marching_cubes_tsdf(engine->volume(), {.leastWeight = 2}), configuration.voxel_scale, -volumeFromWorld);
+    });
+}
+
+Result<void> inspectGrid(const std::string& scan, const std::filesystem::path& out, const Job& job) {
+    return inspect(out, job, [&] {
+        ReferenceGrid grid(500, 0.006f, 0.03f);
+        const Eigen::Affine3f baseFromGrid(Eigen::Translation3f(-1.5f, -1.5f, 0.5f));
+        Eigen::Affine3f worldFromGrid;
+        bool placed = false;
+        forEachFrame(scan, job, [&](const FrameData& data, const DepthFrame& frame) {
+            const Eigen::Matrix4f pose = flipCameraAxes(frame.worldFromCamera);
+            if (!placed) {
+                logLine("base2world: " + text(pose));
+                worldFromGrid = Eigen::Affine3f(pose) * baseFromGrid;
+                placed = true;
+            }
+            logLine("Fusing: " + data.depthPath);
+            const Stopwatch watch;
+            grid.integrate(frame.depth, cameraOf(data).scaledTo(frame.depth.width, frame.depth.height),
+                           (worldFromGrid.inverse() * Eigen::Affine3f(pose)).matrix());
+            logFormat(" -- Done in %5.2f ms ", watch.seconds() * 1000);
+        });
+
+        const Eigen::Affine3f worldFromVoxel = worldFromGrid * Eigen::Scaling(grid.voxelScale);
+        auto write = [&](const char* name, IsoMesh mesh) {
+            for (size_t i = 0; i < mesh.vertices.size(); i += 3) {
+                Eigen::Map<Eigen::Vector3f> vertex(&mesh.vertices[i]);
+                vertex = worldFromVoxel * Eigen::Vector3f(vertex);
+            }
+            writeMesh(out / name, mesh, 1, {0, 0, 0});
+        };
+        logLine("Saving surface point cloud (tsdf.ply)...");
+        writeSurfaceVoxels(out / "tsdf_old.ply", grid, worldFromVoxel);
+        write("tsdf_old.obj", marching_cubes_tsdf(grid, {.interpolate = false}));
+        logLine(" .. Saving v2 MC mesh ");
+        IsoMesh smooth = marching_cubes_tsdf(grid, {});
+        logLine(" .. SMOOTHING v2 MC mesh ");
+        laplacian_smooth(smooth, 2);
+        write("tsdf_mc2.obj", std::move(smooth));
+    });
+}
