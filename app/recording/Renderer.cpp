@@ -309,13 +309,13 @@ void Renderer::drawVoxels(Canvas* canvas, const ar::FramePtr& frame) {
         const Pixels8 seen = predictedPicture(*engine);
         if (!seen.empty()) {
             const Pixels8 over = resized(seen, canvas->image.width, canvas->image.height);
-            for (size_t i = 0; i < over.data.size() / 4; ++i) {
+            parallelFor(over.data.size() / 4, [&](size_t i) {
                 const int alpha = over.data[i * 4 + 3];
                 for (size_t k = 0; k < 3; ++k) {
                     uint8_t& pixel = canvas->image.data[i * 3 + k];
                     pixel = uint8_t((pixel * (255 - alpha) + over.data[i * 4 + k] * alpha) / 255);
                 }
-            }
+            }, 16384);
         }
     } else {
         drawLimits(*canvas, *frame);

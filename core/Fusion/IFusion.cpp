@@ -40,7 +40,7 @@ FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxe
 Pixels8 predictedPicture(IFusion& engine) {
     const ColorRenderBuffer buffer = engine.getColorRenderBuffer();
     Pixels8 picture(buffer.width, buffer.height, 4);
-    for (size_t i = 0; i < picture.data.size(); ++i)
-        picture.data[i] = buffer.bytes ? buffer.bytes[i] : uint8_t(buffer.floats[i] * 255 + 0.5f);
+    if (buffer.bytes) std::copy_n(buffer.bytes, picture.data.size(), picture.data.data());
+    else std::transform(buffer.floats, buffer.floats + picture.data.size(), picture.data.data(), [](float value) { return uint8_t(value * 255 + 0.5f); });
     return picture;
 }

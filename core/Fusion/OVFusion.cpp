@@ -74,7 +74,9 @@ bool OVFusion::processARFrame(const DepthFrame& frame) {
 Eigen::Matrix4f OVFusion::volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const { return flipCameraAxes(worldFromCamera); }
 
 void OVFusion::show(const std::vector<Eigen::Array4f>& colors) {
-    for (size_t i = 0; i < image_.data.size(); ++i) image_.data[i] = uint8_t(colors[i / 4][long(i % 4)] * 255 + 0.5f);
+    const float* values = colors[0].data();
+    uint8_t* bytes = image_.data.data();
+    for (size_t i = 0, size = image_.data.size(); i < size; ++i) bytes[i] = uint8_t(int(values[i] * 255 + 0.5f));
 }
 
 ColorRenderBuffer OVFusion::getColorRenderBuffer() {
