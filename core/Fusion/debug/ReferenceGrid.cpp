@@ -26,8 +26,12 @@ void ReferenceGrid::integrate(const PixelsF& depth, const CameraParameters& came
     const Eigen::Matrix4f cameraFromGrid = gridFromCamera.inverse();
     const Eigen::Matrix3f axes = cameraFromGrid.topLeftCorner<3, 3>() * voxelScale;
     const Eigen::Vector3f origin = cameraFromGrid.topRightCorner<3, 1>();
+    const float radius = 0.9f * blockEdge * voxelScale;  // of a block
+    const float farthest = *std::max_element(depth.data.begin(), depth.data.end()) + truncation;
     parallelFor(size_t(numBlocks()), [&](size_t number) {
         const Eigen::Vector3i corner = position(int(number)) * blockEdge;
+        const Eigen::Vector3f middle = origin + axes * (corner.cast<float>() + Eigen::Vector3f::Constant(blockEdge / 2));
+        if (middle.z() < -radius || middle.z() - radius > farthest) return;
         const Eigen::Vector3i end = (corner + Eigen::Vector3i::Constant(blockEdge)).cwiseMin(size_);
         bool inside = hasInside(int(number));
         for (int z = corner.z(); z < end.z(); ++z)
@@ -35,8 +39,8 @@ void ReferenceGrid::integrate(const PixelsF& depth, const CameraParameters& came
                 for (int x = corner.x(); x < end.x(); ++x) {
                     const Eigen::Vector3f point = origin + axes * Eigen::Vector3f(float(x), float(y), float(z));
                     if (point.z() <= 0) continue;
-                    const float u = std::round(camera.focal_x * point.x() / point.z() + camera.principal_x);
-                    const float v = std::round(camera.focal_y * point.y() / point.z() + camera.principal_y);
+                    const float u = camera.focal_x * point.x() / point.z() + camera.principal_x + 0.5f;
+                    const float v = camera.focal_y * point.y() / point.z() + camera.principal_y + 0.5f;
                     if (!(u >= 0 && v >= 0 && u < float(depth.width) && v < float(depth.height))) continue;
                     const float measured = depth.at(int(u), int(v)), distance = measured - point.z();
                     if (!(measured > 0) || distance < -truncation) continue;
