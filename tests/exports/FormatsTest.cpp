@@ -16,6 +16,9 @@
 
 namespace fs = std::filesystem;
 
+/// How a failed test names its format.
+void PrintTo(const ExportFormat& format, std::ostream* out) { *out << format.title; }
+
 namespace {
 constexpr double low[] = {-0.5, 0, 1}, size[] = {1, 2, 0.5};
 constexpr std::array<std::array<uint8_t, 3>, 6> sideColors{{{200, 30, 30}, {30, 200, 30}, {30, 30, 200}, {200, 200, 30}, {30, 200, 200}, {200, 30, 200}}};
