@@ -68,5 +68,5 @@ void runCommand(std::vector<std::string> words);
 /// Walks the whole road, from a simulated capture to exported models, and tells where everything lies.
 void runTour();
 
-/// Parses the command line and runs it. Returns the exit status.
-int runCommandLine(int count, char** arguments);
+/// Runs what the user typed behind the program's name. Returns the exit status.
+int runCommandLine(std::vector<std::string> words);

@@ -145,8 +145,7 @@ void runCommand(std::vector<std::string> words) {
     command.run(parse(&command, words));
 }
 
-int runCommandLine(int count, char** arguments) {
-    std::vector<std::string> given(arguments + 1, arguments + count);
+int runCommandLine(std::vector<std::string> given) {
     auto fail = [](const std::string& sentence, int status) {
         std::fflush(stdout);
         std::fprintf(stderr, "%s\n", sentence.c_str());

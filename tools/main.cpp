@@ -18,5 +18,5 @@ void setEnvironmentOnce(char** arguments) {
 
 int main(int count, char** arguments) {
     setEnvironmentOnce(arguments);
-    return runCommandLine(count, arguments);
+    return runCommandLine({arguments + 1, arguments + count});
 }

@@ -2,6 +2,7 @@
 
 #include "core/base/Parallel.h"
 #include "core/meshing/Quadric.h"
+#include "core/meshing/StoreMesh.h"
 
 #include <algorithm>
 #include <cmath>
@@ -76,22 +77,7 @@ public:
         }
     }
 
-    void store(SimpleObjMesh& mesh) const {
-        std::vector<uint32_t> number(vertices_.size(), 0);
-        for (const Triangle& triangle : triangles_)
-            if (!triangle.deleted)
-                for (uint32_t corner : triangle.corners) number[corner] = 1;
-        uint32_t count = 0;
-        for (size_t v = 0; v < vertices_.size(); ++v) {
-            if (!number[v]) continue;
-            number[v] = count++;
-            for (double value : vertices_[v].position) mesh.positions.push_back(float(value));
-        }
-        mesh.indices.reserve(remaining_ * 3);
-        for (const Triangle& triangle : triangles_)
-            if (!triangle.deleted)
-                for (uint32_t corner : triangle.corners) mesh.indices.push_back(number[corner]);
-    }
+    void store(SimpleObjMesh& mesh) const { storeMesh(vertices_, triangles_, mesh); }
 
 private:
     void listTriangles() {

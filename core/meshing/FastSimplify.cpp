@@ -3,6 +3,7 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/meshing/Quadric.h"
+#include "core/meshing/StoreMesh.h"
 
 #include <algorithm>
 #include <cmath>
@@ -72,23 +73,11 @@ public:
         }
     }
 
-    void store(ObjText& content) {
-        std::erase_if(triangles_, [](const Triangle& triangle) { return triangle.deleted; });
-        std::vector<uint32_t> number(vertices_.size(), 0);
+    void store(ObjText& content) const {
+        storeMesh(vertices_, triangles_, content.mesh);
+        if (std::none_of(triangles_.begin(), triangles_.end(), [](auto& t) { return !t.deleted && t.material >= 0; })) return;
         for (const Triangle& triangle : triangles_)
-            for (uint32_t corner : triangle.corners) number[corner] = 1;
-        uint32_t count = 0;
-        for (size_t v = 0; v < vertices_.size(); ++v) {
-            if (!number[v]) continue;
-            number[v] = count++;
-            for (double value : vertices_[v].position) content.mesh.positions.push_back(float(value));
-        }
-        const bool materials = std::any_of(triangles_.begin(), triangles_.end(), [](auto& t) { return t.material >= 0; });
-        content.mesh.indices.reserve(triangles_.size() * 3);
-        for (const Triangle& triangle : triangles_) {
-            for (uint32_t corner : triangle.corners) content.mesh.indices.push_back(number[corner]);
-            if (materials) content.faceMaterials.push_back(triangle.material);
-        }
+            if (!triangle.deleted) content.faceMaterials.push_back(triangle.material);
     }
 
 private:

@@ -9,12 +9,9 @@ struct Outcome {
 };
 
 Outcome run(std::vector<std::string> words) {
-    words.insert(words.begin(), "orvalis");
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
     testing::internal::CaptureStderr();
     testing::internal::CaptureStdout();
-    int status = runCommandLine(int(arguments.size()), arguments.data());
+    int status = runCommandLine(std::move(words));
     testing::internal::GetCapturedStdout();
     return {status, testing::internal::GetCapturedStderr()};
 }

@@ -9,10 +9,8 @@
 
 namespace {
 int run(std::vector<std::string> words) {
-    words.insert(words.begin(), {"orvalis", "fuse"});
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    return runCommandLine(int(arguments.size()), arguments.data());
+    words.insert(words.begin(), "fuse");
+    return runCommandLine(std::move(words));
 }
 }
 

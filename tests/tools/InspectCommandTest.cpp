@@ -11,10 +11,8 @@
 
 namespace {
 int run(std::vector<std::string> words) {
-    words.insert(words.begin(), {"orvalis", "inspect"});
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    return runCommandLine(int(arguments.size()), arguments.data());
+    words.insert(words.begin(), "inspect");
+    return runCommandLine(std::move(words));
 }
 
 float medianError(const std::vector<float>& points) {

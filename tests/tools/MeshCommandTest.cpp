@@ -20,17 +20,11 @@ struct MeshCommand : testing::Test {
         EXPECT_TRUE(made->saveScanInfo());
     }
     void write(const std::string& name, const std::string& text) const { EXPECT_TRUE(writeFile(scan / name, text)); }
-    static int run(std::vector<std::string> words) {
-        words.insert(words.begin(), "orvalis");
-        std::vector<char*> arguments;
-        for (std::string& word : words) arguments.push_back(word.data());
-        return runCommandLine(int(words.size()), arguments.data());
-    }
 };
 }
 
 TEST_F(MeshCommand, AScanKeepsItsCapturedMeshAndCounts) {
-    ASSERT_EQ(run({"weld", scan}), 0);
+    ASSERT_EQ(runCommandLine({"weld", scan}), 0);
     EXPECT_EQ(*readFile(scan / "export.obj"), loose);
     ScanInfo info = *Scan::init(scan)->scanInfo;
     EXPECT_EQ(info.numVertices, 4);
@@ -38,28 +32,28 @@ TEST_F(MeshCommand, AScanKeepsItsCapturedMeshAndCounts) {
     EXPECT_EQ(info.modifiedStatusRefinedModel, ScanInfo::ModifiedStatus::Modified);
 
     write("export.obj", "not read any more");
-    EXPECT_EQ(run({"smooth", scan, "--method", "gentle"}), 0);
+    EXPECT_EQ(runCommandLine({"smooth", scan, "--method", "gentle"}), 0);
     write("export_refined.obj", "f 1 2 3");
-    EXPECT_EQ(run({"smooth", scan}), 1);
+    EXPECT_EQ(runCommandLine({"smooth", scan}), 1);
     EXPECT_EQ(*readFile(scan / "export_refined.obj"), "f 1 2 3");
 }
 
 TEST_F(MeshCommand, ATextureIsNotLostByAccident) {
     write("textured_output.obj", loose), write("textured_output.jpg", "x");
-    EXPECT_EQ(run({"smooth", scan}), 1);
+    EXPECT_EQ(runCommandLine({"smooth", scan}), 1);
     EXPECT_FALSE(fs::exists(scan / "export_refined.obj"));
     write("export.obj", "damaged");
-    EXPECT_EQ(run({"smooth", scan, "--drop-texture"}), 1);
+    EXPECT_EQ(runCommandLine({"smooth", scan, "--drop-texture"}), 1);
     EXPECT_TRUE(fs::exists(scan / "textured_output.obj"));
     write("export.obj", loose);
-    EXPECT_EQ(run({"smooth", scan, "--drop-texture"}), 0);
+    EXPECT_EQ(runCommandLine({"smooth", scan, "--drop-texture"}), 0);
     EXPECT_FALSE(fs::exists(scan / "textured_output.obj"));
 }
 
 TEST_F(MeshCommand, APlainFileNeedsAPlaceForTheResult) {
-    EXPECT_EQ(run({"weld", scan / "export.obj"}), 2);
-    EXPECT_EQ(run({"weld", scan / "export.obj", "--out", scan / "new.obj"}), 0);
+    EXPECT_EQ(runCommandLine({"weld", scan / "export.obj"}), 2);
+    EXPECT_EQ(runCommandLine({"weld", scan / "export.obj", "--out", scan / "new.obj"}), 0);
     EXPECT_TRUE(fs::exists(scan / "new.obj"));
-    EXPECT_EQ(run({"weld", scan, "--out", scan / "new.obj"}), 2);
-    EXPECT_EQ(run({"weld", scan / "none.obj", "--out", scan / "new.obj"}), 1);
+    EXPECT_EQ(runCommandLine({"weld", scan, "--out", scan / "new.obj"}), 2);
+    EXPECT_EQ(runCommandLine({"weld", scan / "none.obj", "--out", scan / "new.obj"}), 1);
 }

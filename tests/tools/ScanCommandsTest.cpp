@@ -21,12 +21,10 @@ protected:
     void TearDown() override { setDocumentsFolder({}); }
 
     int run(std::vector<std::string> words) {
-        words.insert(words.begin(), {"orvalis", "--documents", documents.path()});
-        std::vector<char*> arguments;
-        for (std::string& word : words) arguments.push_back(word.data());
+        words.insert(words.begin(), {"--documents", documents.path()});
         testing::internal::CaptureStdout();
         testing::internal::CaptureStderr();
-        int status = runCommandLine(int(arguments.size()), arguments.data());
+        int status = runCommandLine(std::move(words));
         said = testing::internal::GetCapturedStdout();
         complained = testing::internal::GetCapturedStderr();
         return status;

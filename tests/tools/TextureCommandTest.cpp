@@ -15,11 +15,9 @@ TEST(TextureCommand, TexturesAScanAndRecordsItsSize) {
     }
     ASSERT_TRUE(writeFile(scan + "/info.json", "{}"));
     for (const char* way : {"--quick", "--preview", ""}) {
-        std::vector<std::string> words{"orvalis", "texture", scan, way};
+        std::vector<std::string> words{"texture", scan, way};
         if (!*way) words.pop_back();
-        std::vector<char*> arguments;
-        for (std::string& word : words) arguments.push_back(word.data());
-        ASSERT_EQ(runCommandLine(int(arguments.size()), arguments.data()), 0) << way;
+        ASSERT_EQ(runCommandLine(words), 0) << way;
         auto opened = Scan::init(scan);
         ASSERT_TRUE(opened && opened->hasTexturedModel());
         SimpleObjMesh mesh;

@@ -1,28 +1,15 @@
-#include "tests/app/ScanFolders.h"
-#include "tests/app/Screens.h"
+#include "tests/app/viewer/OpenedScan.h"
 
-#include "app/viewer/MeshViewController.h"
 #include "core/base/OutputFile.h"
 
 #include <QtTest>
 
-class ProcessingTest : public Screens {
+class ProcessingTest : public OpenedScan {
 protected:
-    void SetUp() override {
-        Screens::SetUp();
-        clearDocuments();
-        scan = saveRoomScan("Room");
-        viewer = new MeshViewController(scan);
-        Shell::get().push(viewer);
-        settle();
-    }
     static void waitForRun() {
         EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
         settle();
     }
-
-    std::shared_ptr<Scan> scan;
-    MeshViewController* viewer = nullptr;
 };
 
 TEST_F(ProcessingTest, SheetRunsThePresetAndTheCameraStays) {

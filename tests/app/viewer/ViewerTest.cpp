@@ -1,7 +1,5 @@
-#include "tests/app/ScanFolders.h"
-#include "tests/app/Screens.h"
+#include "tests/app/viewer/OpenedScan.h"
 
-#include "app/viewer/MeshViewController.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/scene/DefaultCameraController.h"
@@ -10,25 +8,14 @@
 
 using Eigen::Vector3f;
 
-class ViewerTest : public Screens {
+class ViewerTest : public OpenedScan {
 protected:
-    void SetUp() override {
-        Screens::SetUp();
-        clearDocuments();
-        scan = saveRoomScan("Room");
-        viewer = new MeshViewController(scan);
-        Shell::get().push(viewer);
-        settle();
-    }
     static QPoint pixel(QPointF point) { return point.toPoint(); }
     QColor shown(QPoint at) const { return qobject_cast<SceneView*>(item("scene"))->picture().pixelColor(at); }
     void tap(const Vector3f& point) {
         QTest::mouseClick(window().quick(), Qt::LeftButton, {}, pixel(viewer->place(point)));
         settle();
     }
-
-    std::shared_ptr<Scan> scan;
-    MeshViewController* viewer = nullptr;
 };
 
 TEST_F(ViewerTest, MeasuresTheBlockInTheRoom) {
