@@ -255,13 +255,17 @@ std::string ViewController::mergeWithPreviousScan(Save& save) {
 
     const int64_t shift = int64_t(frameSaver.capturedFrames.size());
     const std::vector<CameraFrame> frames = earlier.loadCameraFrames();
+    std::string lost;
     for (const CameraFrame& frame : frames)
         for (const auto& [kind, extension] : {std::pair{"depth", "png"}, {"frame", "jpg"}, {"conf", "png"}}) {
-            std::error_code ignored;
-            fs::copy_file(earlier.url / frameFileName(kind, frame.frame_index, extension), save.scan->url / frameFileName(kind, frame.frame_index + shift, extension), ignored);
+            const fs::path from = earlier.url / frameFileName(kind, frame.frame_index, extension);
+            std::error_code error;
+            if (!fs::exists(from, error)) continue;   // not every frame has all three
+            fs::copy_file(from, save.scan->url / frameFileName(kind, frame.frame_index + shift, extension), error);
+            if (error && lost.empty()) lost = "\"" + from.string() + "\" can't be copied: " + error.message();
         }
-    if (auto written = saveCameraFrames(save.scan->url, transformCameraFrames(frames, move), shift); !written)
-        return "Some frames of the earlier scan are missing: " + written.reason();
+    if (auto written = saveCameraFrames(save.scan->url, transformCameraFrames(frames, move), shift); !written) lost = written.reason();
+    if (!lost.empty()) return "Some frames of the earlier scan are missing: " + lost;
     if (save.scan->scanInfo) save.scan->scanInfo->numImages = int64_t(save.scan->numFrameImages());
     return {};
 }

@@ -103,6 +103,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const 
     std::vector<std::string> made;
     for (const char* name : {"export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj"})
         if (present(run->folder() / name)) made.push_back(name);
+    if (made.empty()) return Failure{"Processing made no model"};
     const bool refined = made.front() == "export_refined.obj", textured = made.back() == "textured_output.obj";
     const bool shown = textured || !scan.hasTexturedModel();  // the record counts the best model
     auto finished = run->finish(scan, made, {}, [&](ScanInfo& record) {

@@ -136,6 +136,20 @@ TEST_F(Capture, LowResScanIsTrueAndCanBeExtended) {
     while (ar::FramePtr frame = controller->session->next()) EXPECT_NE(frame->tracking, ar::Tracking::Normal);
 }
 
+TEST_F(Capture, ExtendingTellsOfFramesThatAreLost) {
+    open(ar::simulatedSource(walk("room", 4)), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    const auto first = screen.saved;
+    const fs::path depth = first->url / "depth_00001.png";
+    ASSERT_TRUE(fs::remove(depth));
+    fs::create_directory(depth);   // there, but no file to copy
+    open(ar::simulatedSource(walk("room", 4, 1)), ScanMode::LowRes, first);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_TRUE(screen.heard("Some frames of the earlier scan are missing"));
+}
+
 TEST_F(Capture, HighResScanIsTrueWithinHalfAVoxel) {
     AppSettings::maxDepthRange.set(0.9f);
     open(ar::simulatedSource(walk("table", 4)), ScanMode::HighRes);
