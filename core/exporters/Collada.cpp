@@ -2,7 +2,7 @@
 
 #include "core/base/NumberText.h"
 #include "core/base/TextLines.h"
-#include "core/exporters/LoadedObj.h"
+#include "core/exporters/Model.h"
 
 namespace {
 /// Replaces the first occurrence; false when there is none.
@@ -25,7 +25,7 @@ void writeNumbers(OutputFile& file, const std::vector<float>& values, int decima
 
 Result<void> convertObjToDAE_textured(const std::filesystem::path& obj, const std::filesystem::path& dae, const std::string& texture,
                                       std::string text) {
-    auto mesh = loadTexturedMesh(obj);
+    auto mesh = readTexturedModel(obj);
     if (!mesh) return mesh.failure();
     const std::string vertices = std::to_string(mesh->numVertices());
     const bool filled = fill(text, "__texture_name__", texture) && fill(text, "__positions_count__", std::to_string(mesh->positions.size())) &&

@@ -6,8 +6,8 @@
 #include "core/base/Pixels.h"
 #include "core/base/TextLines.h"
 #include "core/exporters/Las.h"
+#include "core/exporters/Model.h"
 #include "core/exporters/e57/E57.h"
-#include "core/geometry/ObjText.h"
 #include "core/geometry/PlyText.h"
 
 #include <Eigen/Geometry>
@@ -165,7 +165,7 @@ Result<void> saveCloud(const ColorCloud& cloud, const fs::path& output, PointClo
 Result<void> convert_mesh_to_cloud(const fs::path& obj, const fs::path& texture, const fs::path& output, float voxelSize,
                                    PointCloudExportOptions options, const Job& job) {
     if (!(voxelSize > 0)) return Failure{"The distance of points must be positive"};
-    auto content = readObj(obj, {.texcoords = true});
+    auto content = readModel(obj, {.texcoords = true});
     if (!content) return content.failure();
     const SimpleObjMesh& mesh = content->mesh;
     Pixels8 image;

@@ -1,11 +1,11 @@
 #include "core/exporters/ModelUtils.h"
 
 #include "core/base/OutputFile.h"
-#include "core/exporters/SimpleObj.h"
+#include "core/exporters/Model.h"
 #include "core/exporters/UsdzPacker.h"
 #include "core/exporters/usd/Layer.h"
-#include "core/geometry/ObjText.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace fs = std::filesystem;
@@ -77,6 +77,26 @@ constexpr const char* footer = R"(uniform token subdivisionScheme = "none"
     }
 })";
 
+/// The surface as seen from both sides, without material.
+usd::Prim geometryOf(const SimpleObjMesh& mesh) {
+    usd::Floats extent(6, 0.0f);
+    for (size_t i = 0; i < mesh.positions.size(); ++i) {
+        const float value = mesh.positions[i];
+        extent[i % 3] = i < 3 ? value : std::min(extent[i % 3], value);
+        extent[i % 3 + 3] = i < 3 ? value : std::max(extent[i % 3 + 3], value);
+    }
+    usd::Prim prim{"Mesh", "default"};
+    prim.properties = {
+        usd::Attribute{"bool", "doubleSided", true, true},
+        usd::Attribute{"float3[]", "extent", false, std::move(extent)},
+        usd::Attribute{"int[]", "faceVertexCounts", false, usd::Integers(mesh.numFaces(), 3)},
+        usd::Attribute{"int[]", "faceVertexIndices", false, usd::Integers(mesh.indices.begin(), mesh.indices.end())},
+        usd::Attribute{"point3f[]", "points", false, mesh.positions},
+        usd::Attribute{"token", "subdivisionScheme", true, usd::Token{"none"}},
+    };
+    return prim;
+}
+
 /// Layers are written where no other export meets them.
 template <class Work>
 Result<void> inFolderOfItsOwn(const fs::path& neighbour, Work work) {
@@ -100,10 +120,10 @@ Result<void> ModelUtils::exportTexturedUSDC(const fs::path& obj, const std::stri
 }
 
 Result<void> ModelUtils::exportUntexturedUSDC(const fs::path& obj, const fs::path& usdc) {
-    auto model = SimpleObj::read(obj);
+    auto model = readModel(obj);
     if (!model) return model.failure();
     usd::Prim scan{"Xform", "scan", "component", {{"name", "scan"}}};
-    scan.children.push_back(model->makeGeometry());
+    scan.children.push_back(geometryOf(model->mesh));
     return usd::writeBinary({{{"creator", "Orvalis"}, {"url", std::string(productAddress)}}, "scan", "Y", 1, {std::move(scan)}}, usdc);
 }
 

@@ -2,13 +2,13 @@
 
 #include "core/base/TextLines.h"
 #include "core/exporters/ByteText.h"
-#include "core/geometry/ObjText.h"
+#include "core/exporters/Model.h"
 
 #include <Eigen/Geometry>
 #include <limits>
 
 Result<void> convertObjToSTL(const std::filesystem::path& obj, const std::filesystem::path& stl) {
-    auto content = readObj(obj);
+    auto content = readModel(obj);
     if (!content) return content.failure();
     const SimpleObjMesh& mesh = content->mesh;
     if (mesh.numFaces() > std::numeric_limits<uint32_t>::max()) return Failure{"The model has too many faces for STL"};

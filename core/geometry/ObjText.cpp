@@ -4,8 +4,10 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/base/TextLines.h"
+#include "core/geometry/ObjMaterials.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <functional>
 #include <limits>
@@ -13,6 +15,8 @@
 #include <unordered_map>
 
 namespace {
+constexpr uint32_t none = ~0u, unused = none - 1;
+
 // Every line that these functions see ends in a line feed, so they need no other bound.
 
 constexpr double powers[] = {1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9,
@@ -72,8 +76,11 @@ struct Counts {
 struct Piece {
     size_t errorAt = std::string::npos;  ///< where the first bad line begins
     std::string reason;
-    std::vector<std::pair<size_t, std::string>> materials;  ///< by the triangle that they begin with
+    std::vector<std::pair<size_t, std::string>> materials, shapes;  ///< by the triangle that they begin with
     std::string materialLibrary;
+    bool textured = false;       ///< a corner names a texture coordinate,
+    bool untextured = false;     ///< or doesn't,
+    bool seams = false;          ///< or one with another number than its vertex
 };
 
 size_t countCorners(const char*& p) {
@@ -135,9 +142,9 @@ const char* parseInteger(const char* p, int64_t& value) {
 /// Fills the arrays of the whole mesh from the lines of one piece.
 class PieceParser {
 public:
-    /// The piece's place is from `begin` to `end`.
-    PieceParser(Piece& piece, const Counts& begin, const Counts& end, SimpleObjMesh& mesh, ObjKeep keep)
-        : piece_(piece), mesh_(mesh), keep_(keep), next_(begin), end_(end) {}
+    /// The piece's place is from `begin` to `end`. `corners` takes the texture numbers of all corners.
+    PieceParser(Piece& piece, const Counts& begin, const Counts& end, SimpleObjMesh& mesh, std::vector<uint32_t>& corners, ObjKeep keep)
+        : piece_(piece), mesh_(mesh), corners_(corners), keep_(keep), next_(begin), end_(end) {}
 
     void parse(std::string_view lines) {
         const char* end = lines.data() + lines.size();
@@ -151,26 +158,35 @@ public:
     }
 
 private:
+    struct Corner { uint32_t vertex, texcoord; };
+
     bool parseLine(const char*& p) {
         p = skipBlanks(p);
         if (*p == 'v' && (p[1] == ' ' || p[1] == '\t')) {
             if (next_.vertices == end_.vertices) return changed();
             float* to = &mesh_.positions[3 * next_.vertices++];
             p = obj_parse_float(obj_parse_float(obj_parse_float(p + 1, to[0]), to[1]), to[2]);
+            return finite(to, 3);
         } else if (*p == 'f' && (p[1] == ' ' || p[1] == '\t')) {
             return face(++p);
         } else if (keep_.texcoords && *p == 'v' && p[1] == 't') {
             if (next_.texcoords == end_.texcoords) return changed();
             float* to = &mesh_.texcoords[2 * next_.texcoords++];
             p = obj_parse_float(obj_parse_float(p + 2, to[0]), to[1]);
+            return finite(to, 2);
         } else if (keep_.materials && std::strncmp(p, "usemtl", 6) == 0 && isBlank(p[6])) {
             piece_.materials.emplace_back(next_.triangles, restOfLine(p + 6));
         } else if (keep_.materials && std::strncmp(p, "mtllib", 6) == 0 && isBlank(p[6])) {
             piece_.materialLibrary = restOfLine(p + 6);
+        } else if (keep_.shapes && (*p == 'o' || *p == 'g') && (isBlank(p[1]) || p[1] == '\n')) {
+            piece_.shapes.emplace_back(next_.triangles, restOfLine(p + 1));
         }
         return true;
     }
 
+    bool finite(const float* values, int count) {
+        return std::all_of(values, values + count, [](float value) { return std::isfinite(value); }) || fail("A coordinate isn't finite");
+    }
     bool changed() { return fail("The file changed while it was read"); }
     bool fail(std::string reason) {
         piece_.reason = std::move(reason);
@@ -178,39 +194,51 @@ private:
     }
 
     bool face(const char*& p) {
-        uint32_t first = 0, previous = 0;
+        Corner first{}, previous{};
         size_t corners = 0;
         for (p = skipBlanks(p); *p != '\n' && *p != '#'; p = skipBlanks(p)) {
-            uint32_t corner;
-            if (!vertexNumber(p, corner)) return false;
+            Corner corner;
+            if (!parseCorner(p, corner)) return false;
             if (++corners == 1) first = corner;
             if (corners > 2) {
                 if (next_.triangles == end_.triangles) return changed();
-                uint32_t* to = &mesh_.indices[3 * next_.triangles++];
-                to[0] = first, to[1] = previous, to[2] = corner;
+                const size_t at = 3 * next_.triangles++;
+                const Corner triangle[] = {first, previous, corner};
+                for (size_t i = 0; i < 3; ++i) mesh_.indices[at + i] = triangle[i].vertex;
+                for (size_t i = 0; i < 3 && !corners_.empty(); ++i) corners_[at + i] = triangle[i].texcoord;
             }
             previous = corner;
         }
         return corners >= 3 || fail("A face needs three corners");
     }
 
-    bool vertexNumber(const char*& p, uint32_t& index) {
+    bool parseCorner(const char*& p, Corner& corner) {
         int64_t number = 0, texture = 0, normal = 0;
         p = parseInteger(p, number);
         if (*p == '/') p = parseInteger(p + 1, texture);
         if (*p == '/') p = parseInteger(p + 1, normal);
         if (!isBlank(*p) && *p != '\n') return fail("Not a face");
-        if (keep_.texcoords && texture >= 1 && texture != number)
-            return fail("Bad index: texture coordinates must be numbered like the vertices");
-        int64_t zeroBased = number > 0 ? number - 1 : int64_t(next_.vertices) + number;
-        if (number == 0 || zeroBased < 0 || size_t(zeroBased) >= mesh_.numVertices())
+        if (!find(number, next_.vertices, mesh_.numVertices(), corner.vertex))
             return fail("Bad index: no vertex has the number " + std::to_string(number));
-        index = uint32_t(zeroBased);
+        corner.texcoord = none;
+        if (corners_.empty()) return true;
+        if (texture && !find(texture, next_.texcoords, mesh_.texcoords.size() / 2, corner.texcoord))
+            return fail("Bad index: no texture coordinate has the number " + std::to_string(texture));
+        (texture ? piece_.textured : piece_.untextured) = true;
+        piece_.seams |= texture && corner.texcoord != corner.vertex;
         return true;
+    }
+
+    /// Numbers begin with 1; negative ones count back from the last of the `read` ones.
+    static bool find(int64_t number, size_t read, size_t count, uint32_t& index) {
+        const int64_t zeroBased = number > 0 ? number - 1 : int64_t(read) + number;
+        index = uint32_t(zeroBased);
+        return number && zeroBased >= 0 && size_t(zeroBased) < count;
     }
 
     Piece& piece_;
     SimpleObjMesh& mesh_;
+    std::vector<uint32_t>& corners_;
     ObjKeep keep_;
     Counts next_, end_;
 };
@@ -236,7 +264,7 @@ void collectMaterials(const std::vector<Piece>& pieces, ObjText& content) {
         if (!piece.materialLibrary.empty()) content.materialLibrary = piece.materialLibrary;
         for (auto& [triangle, name] : piece.materials) {
             auto [entry, isNew] = numbers.emplace(name, int32_t(numbers.size()));
-            if (isNew) content.materialNames.emplace_back(name);
+            if (isNew) content.materials.push_back({name, {}});
             content.faceMaterials.resize(content.mesh.numFaces());
             fillUpTo(triangle, entry->second);
         }
@@ -244,25 +272,71 @@ void collectMaterials(const std::vector<Piece>& pieces, ObjText& content) {
     fillUpTo(content.faceMaterials.size(), -1);
 }
 
+void collectShapes(std::vector<Piece>& pieces, ObjText& content) {
+    content.shapes = {{"", 0}};
+    for (Piece& piece : pieces)
+        for (auto& [triangle, name] : piece.shapes) {
+            if (content.shapes.back().firstFace == triangle) content.shapes.pop_back();
+            content.shapes.push_back({std::move(name), triangle});
+        }
+    if (content.shapes.back().firstFace == content.mesh.numFaces()) content.shapes.pop_back();
+}
+
+/// Gives every vertex the texture coordinate of its corners: the first one to the vertex itself, others to copies at the end.
+void splitAtSeams(SimpleObjMesh& mesh, const std::vector<uint32_t>& corners) {
+    std::vector<uint32_t> texcoordOf(mesh.numVertices(), unused);
+    std::unordered_map<uint64_t, uint32_t> copies;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        uint32_t& vertex = mesh.indices[i];
+        if (texcoordOf[vertex] == unused) texcoordOf[vertex] = corners[i];
+        if (texcoordOf[vertex] == corners[i]) continue;
+        auto [copy, isNew] = copies.try_emplace(uint64_t(vertex) << 32 | corners[i], uint32_t(texcoordOf.size()));
+        if (isNew) {
+            if (texcoordOf.size() == unused) throw std::length_error("The mesh has too many vertices");
+            texcoordOf.push_back(corners[i]);
+            for (size_t axis = 0; axis < 3; ++axis) mesh.positions.push_back(mesh.positions[3 * size_t(vertex) + axis]);
+        }
+        vertex = copy->second;
+    }
+    std::vector<float> texcoords(2 * texcoordOf.size());
+    for (size_t v = 0; v < texcoordOf.size(); ++v)
+        if (texcoordOf[v] < unused) std::copy_n(&mesh.texcoords[2 * size_t(texcoordOf[v])], 2, &texcoords[2 * v]);
+    mesh.texcoords = std::move(texcoords);
+}
+
+void placeTexture(const std::vector<Piece>& pieces, const std::vector<uint32_t>& corners, ObjText& content) {
+    auto any = [&](bool Piece::*says) { return std::any_of(pieces.begin(), pieces.end(), [&](const Piece& piece) { return piece.*says; }); };
+    SimpleObjMesh& mesh = content.mesh;
+    const bool inStep = mesh.isTextured() && !any(&Piece::seams);
+    content.texturedEverywhere = any(&Piece::textured) && !any(&Piece::untextured);
+    if (inStep) return;   // as in all files of our own
+    if (any(&Piece::textured)) splitAtSeams(mesh, corners);
+    else mesh.texcoords.clear();
+}
+
 Result<ObjText> parse(const Source& source, ObjKeep keep) try {
     const std::vector<Counts> before = countPieces(source, true);
     const Counts& total = before.back();
-    if (total.vertices > std::numeric_limits<uint32_t>::max()) return Failure{"The mesh has too many vertices"};
+    if (std::max(total.vertices, total.texcoords) >= unused) return Failure{"The mesh has too many vertices"};
 
     ObjText content;
     SimpleObjMesh& mesh = content.mesh;
     parallelResize(mesh.positions, total.vertices * 3);
     parallelResize(mesh.indices, total.triangles * 3);
     if (keep.texcoords) parallelResize(mesh.texcoords, total.texcoords * 2);
+    std::vector<uint32_t> corners;   // by texture numbers
+    if (!mesh.texcoords.empty()) parallelResize(corners, total.triangles * 3);
     std::vector<Piece> pieces(source.pieces());
     parallelFor(pieces.size(), [&](size_t i) {
         std::string buffer;
-        PieceParser(pieces[i], before[i], before[i + 1], mesh, keep).parse(source.lines(i, buffer));
+        PieceParser(pieces[i], before[i], before[i + 1], mesh, corners, keep).parse(source.lines(i, buffer));
     });
     for (size_t i = 0; i < pieces.size(); ++i)
         if (size_t at = pieces[i].errorAt; at != std::string::npos)
             return Failure{pieces[i].reason + " (line " + std::to_string(lineNumber(source, i, at)) + ")"};
     if (keep.materials) collectMaterials(pieces, content);
+    if (keep.shapes) collectShapes(pieces, content);
+    if (!mesh.texcoords.empty()) placeTexture(pieces, corners, content);
     return content;
 } catch (const std::exception& error) {
     return Failure{error.what()};
@@ -306,7 +380,7 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
             if (hasMaterials) {
                 int32_t material = materials->faceMaterials[i];
                 if (material >= 0 && material != (i ? materials->faceMaterials[i - 1] : -1))
-                    text += "usemtl " + materials->materialNames[size_t(material)] + "\n";
+                    text += "usemtl " + materials->materials[size_t(material)].name + "\n";
             }
             text += 'f';
             for (int corner = 0; corner < 3; ++corner) {
@@ -326,6 +400,11 @@ const char* obj_parse_float(const char* p, float& result) {
     p = skipBlanks(p);
     bool negative = *p == '-';
     if (*p == '-' || *p == '+') ++p;
+    if (const char first = char(*p | 0x20); first == 'n' || first == 'i') {
+        while (!isBlank(*p) && *p != '\n') ++p;
+        result = NAN;
+        return p;
+    }
 
     constexpr uint64_t full = (std::numeric_limits<uint64_t>::max() - 9) / 10;
     uint64_t digits = 0;
@@ -362,7 +441,30 @@ Result<ObjText> readObj(const std::filesystem::path& path, ObjKeep keep) {
     if (!file) return file.failure();
     auto content = parse(sourceOf(*file), keep);
     if (!content) return Failure{"Can't read \"" + path.string() + "\": " + content.reason()};
+    if (!content->materialLibrary.empty()) readMaterials(path, *content);
     return content;
+}
+
+std::vector<SimpleObjMesh> meshesOfShapes(const ObjText& content) {
+    const SimpleObjMesh& whole = content.mesh;
+    std::vector<SimpleObjMesh> meshes(content.shapes.size());
+    std::vector<uint32_t> numbers(whole.numVertices(), none);
+    for (size_t i = 0; i < meshes.size(); ++i) {
+        SimpleObjMesh& mesh = meshes[i];
+        const size_t begin = 3 * content.shapes[i].firstFace, end = i + 1 < meshes.size() ? 3 * content.shapes[i + 1].firstFace : whole.indices.size();
+        mesh.indices.reserve(end - begin);
+        for (size_t corner = begin; corner < end; ++corner) {
+            const size_t vertex = whole.indices[corner];
+            if (numbers[vertex] == none) {
+                numbers[vertex] = uint32_t(mesh.numVertices());
+                mesh.positions.insert(mesh.positions.end(), &whole.positions[3 * vertex], &whole.positions[3 * vertex] + 3);
+                if (!whole.texcoords.empty()) mesh.texcoords.insert(mesh.texcoords.end(), {whole.texcoords[2 * vertex], whole.texcoords[2 * vertex + 1]});
+            }
+            mesh.indices.push_back(numbers[vertex]);
+        }
+        for (size_t corner = begin; corner < end; ++corner) numbers[whole.indices[corner]] = none;
+    }
+    return meshes;
 }
 
 Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjStyle& style) {

@@ -11,25 +11,48 @@
 
 /// What a reader of OBJ text keeps besides positions and faces.
 struct ObjKeep {
-    bool texcoords = false;  ///< texture numbers must then equal the vertex numbers
+    bool texcoords = false;  ///< one pair per vertex; vertices along the texture's seams are doubled
     bool materials = false;
+    bool shapes = false;
+};
+
+struct ObjMaterial {
+    std::string name;
+    std::string picture;  ///< "map_Kd" as its library says; `fileBeside` finds it
+    bool operator==(const ObjMaterial&) const = default;
+};
+
+/// Faces that belong together, up to the next shape's first.
+struct ObjShape {
+    std::string name;
+    size_t firstFace;
+    bool operator==(const ObjShape&) const = default;
 };
 
 /// The content of an OBJ file.
 struct ObjText {
-    SimpleObjMesh mesh;                      ///< polygons as fans of triangles; all indices are valid
-    std::string materialLibrary;             ///< named by "mtllib"
-    std::vector<std::string> materialNames;  ///< in order of first use
-    std::vector<int32_t> faceMaterials;      ///< one number per triangle, -1 for none; empty when no face has one
+    SimpleObjMesh mesh;                   ///< polygons as fans of triangles; all indices are valid, all numbers finite
+    bool texturedEverywhere = false;      ///< else the corners without texture lie at 0, 0
+    std::string materialLibrary;          ///< named by "mtllib"
+    std::vector<ObjMaterial> materials;   ///< in order of first use, then what else the library holds
+    std::vector<int32_t> faceMaterials;   ///< one number per triangle, -1 for none; empty when no face has one
+    std::vector<ObjShape> shapes;         ///< each with faces
 };
 
-/// Reads OBJ text on all cores. Comments, normals and groups are skipped, lines may have any length,
-/// missing coordinates count as 0. A face that makes no sense fails the whole text and names its line.
+/// Reads OBJ text on all cores. Comments and normals are skipped, lines may have any length,
+/// missing coordinates count as 0. A face or a number that makes no sense fails the whole text and names its line.
 /// A simplifier reads with `{.materials = true}` and writes with `writeObj`.
 Result<ObjText> parseObj(std::string_view text, ObjKeep keep = {});
+/// With materials, their library is read too. One that is missing costs only the pictures.
 Result<ObjText> readObj(const std::filesystem::path& path, ObjKeep keep = {});
 
-/// Reads the number at `position` and returns the place behind it; 0 when there is none.
+/// The file that a model names. Never one outside of the model's folder, not even through a link.
+Result<std::filesystem::path> fileBeside(const std::filesystem::path& model, const std::string& name);
+
+/// Each shape with just its own vertices, in order of their first use.
+std::vector<SimpleObjMesh> meshesOfShapes(const ObjText& content);
+
+/// Reads the number at `position` and returns the place behind it; 0 when there is none, NaN for "nan" and "inf".
 /// The text must end in a character that no number has, for instance a line feed.
 const char* obj_parse_float(const char* position, float& value);
 

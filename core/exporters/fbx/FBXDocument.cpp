@@ -2,7 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
-#include "core/geometry/ObjText.h"
+#include "core/exporters/Model.h"
 
 #include <stdexcept>
 
@@ -243,7 +243,7 @@ Result<void> WriteFBXFile(const SimpleObjMesh& mesh, const fs::path& texture, bo
 }
 
 Result<void> FBXExport(const fs::path& obj, const fs::path& output, const fs::path& texture, bool embedTexture) {
-    auto content = readObj(obj, {.texcoords = true});
+    auto content = readModel(obj, {.texcoords = true});
     if (!content) return content.failure();
     return WriteFBXFile(content->mesh, texture, embedTexture, output);
 }

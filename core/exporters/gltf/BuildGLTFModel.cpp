@@ -1,10 +1,9 @@
 #include "core/exporters/gltf/GLTFModel.h"
 
-#include "core/exporters/LoadedObj.h"
+#include "core/geometry/ObjText.h"
 
 #include <algorithm>
 #include <cstring>
-#include <stdexcept>
 #include <tiny_gltf.h>
 
 namespace {
@@ -20,25 +19,15 @@ struct Geometry {
 
 int lastOf(const auto& list) { return int(list.size()) - 1; }
 
-Geometry geometryOf(const LoadedObj& model, const tinyobj::mesh_t& mesh, CornerNumbers& numbers) {
-    if (mesh.indices.size() % 3) throw std::invalid_argument("unsupported face type");
-    const auto& [positions, texcoords] = std::tie(model.attributes.vertices, model.attributes.texcoords);
-    Geometry geometry;
-    geometry.indices.reserve(mesh.indices.size());
-    for (tinyobj::index_t corner : mesh.indices) {
-        corner.normal_index = -1;  // normals aren't carried
-        const uint32_t number = numbers(corner);
-        geometry.indices.push_back(number);
-        if (number < geometry.vertices.size()) continue;
-        const float* position = &positions[3 * size_t(corner.vertex_index)];
-        Vertex vertex{position[0], position[1], position[2], 0, 0};
-        if (corner.texcoord_index >= 0) {
-            vertex.u = texcoords[2 * size_t(corner.texcoord_index)];
-            vertex.v = 1 - texcoords[2 * size_t(corner.texcoord_index) + 1];
-        }
-        geometry.vertices.push_back(vertex);
+Geometry geometryOf(const SimpleObjMesh& mesh) {
+    Geometry geometry{mesh.indices, std::vector<Vertex>(mesh.numVertices())};
+    for (size_t i = 0; i < geometry.vertices.size(); ++i) {
+        const float* position = &mesh.positions[3 * i];
+        geometry.vertices[i] = {position[0], position[1], position[2], 0, 0};
+        if (mesh.texcoords.empty()) continue;
+        geometry.vertices[i].u = mesh.texcoords[2 * i];
+        geometry.vertices[i].v = 1 - mesh.texcoords[2 * i + 1];   // glTF counts from the top
     }
-    numbers.restart(mesh.indices);
     return geometry;
 }
 
@@ -88,59 +77,63 @@ int AddPositionAccessor(InternalModel& document, int view, const std::vector<Ver
     return accessor;
 }
 
-void addMaterial(InternalModel& document, const LoadedObj& model) {
+void addTexture(InternalModel& document, const GLTFTexture& texture) {
+    tinygltf::Buffer buffer;
+    buffer.name = "diffuse_texture";
+    buffer.data.assign(texture.bytes.begin(), texture.bytes.end());
+    document.buffers.push_back(std::move(buffer));
+
+    tinygltf::BufferView view;
+    view.buffer = lastOf(document.buffers);
+    view.byteLength = texture.bytes.size();
+    document.bufferViews.push_back(std::move(view));
+
+    tinygltf::Image image;
+    image.mimeType = texture.mimeType;
+    image.bufferView = lastOf(document.bufferViews);
+    document.images.push_back(std::move(image));
+    document.samplers.emplace_back();
+
+    document.textures.emplace_back();
+    document.textures.back().sampler = document.textures.back().source = 0;
+}
+
+/// Viewers take a mesh without a material, and one that names no factor, for metal.
+void addMaterial(InternalModel& document, const ObjText& model, bool textured) {
     tinygltf::Material material;
-    material.name = model.materials[0].name;
-    if (!model.materials[0].diffuse_texname.empty()) {
-        tinygltf::Buffer buffer;
-        buffer.name = "diffuse_texture";
-        buffer.data.assign(model.texture.begin(), model.texture.end());
-        document.buffers.push_back(std::move(buffer));
-
-        tinygltf::BufferView view;
-        view.buffer = lastOf(document.buffers);
-        view.byteLength = model.texture.size();
-        document.bufferViews.push_back(std::move(view));
-
-        tinygltf::Image image;
-        image.mimeType = model.mimeType;
-        image.bufferView = lastOf(document.bufferViews);
-        document.images.push_back(std::move(image));
-        document.samplers.emplace_back();
-
-        tinygltf::Texture texture;
-        texture.sampler = texture.source = 0;
-        document.textures.push_back(std::move(texture));
+    if (model.materials.size() == 1) material.name = model.materials[0].name;
+    material.pbrMetallicRoughness.metallicFactor = 0;
+    if (textured) {   // the photographs hold the light already
         material.pbrMetallicRoughness.baseColorTexture.index = 0;
+        material.extensions["KHR_materials_unlit"] = tinygltf::Value(tinygltf::Value::Object());
+        document.extensionsUsed.push_back("KHR_materials_unlit");
     }
     document.materials.push_back(std::move(material));
 }
 }
 
-std::unique_ptr<InternalModel> BuildGLTFModel(const LoadedObj& model) {
+std::unique_ptr<InternalModel> BuildGLTFModel(const ObjText& model, const GLTFTexture& texture) {
     auto document = std::make_unique<InternalModel>();
-    const bool textured = !model.attributes.texcoords.empty(), hasMaterial = model.materials.size() == 1;
-    CornerNumbers numbers(model.attributes.vertices.size() / 3);
     tinygltf::Scene scene;
-    for (const auto& shape : model.shapes) {
-        const Geometry geometry = geometryOf(model, shape.mesh, numbers);
+    const std::vector<SimpleObjMesh> meshes = meshesOfShapes(model);
+    for (size_t i = 0; i < meshes.size(); ++i) {
+        const Geometry geometry = geometryOf(meshes[i]);
         const Views views = AddGeometryBuffer(*document, geometry);
         tinygltf::Primitive primitive;
         primitive.mode = TINYGLTF_MODE_TRIANGLES;
+        primitive.material = 0;
         primitive.indices = addAccessor(*document, "index", views.indices, 0, TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT,
                                         TINYGLTF_TYPE_SCALAR, geometry.indices.size());
         primitive.attributes["POSITION"] = AddPositionAccessor(*document, views.vertices, geometry.vertices);
-        if (textured) {
+        if (!model.mesh.texcoords.empty())
             primitive.attributes["TEXCOORD_0"] = addAccessor(*document, "texture_cooridinate", views.vertices, 12,
                                                              TINYGLTF_COMPONENT_TYPE_FLOAT, TINYGLTF_TYPE_VEC2, geometry.vertices.size());
-            if (hasMaterial) primitive.material = 0;
-        }
         tinygltf::Mesh mesh;
-        mesh.name = shape.name;
+        mesh.name = model.shapes[i].name;
         mesh.primitives.push_back(std::move(primitive));
         document->meshes.push_back(std::move(mesh));
         tinygltf::Node node;
-        node.name = shape.name;
+        node.name = model.shapes[i].name;
         node.mesh = lastOf(document->meshes);
         document->nodes.push_back(std::move(node));
         scene.nodes.push_back(lastOf(document->nodes));
@@ -148,6 +141,7 @@ std::unique_ptr<InternalModel> BuildGLTFModel(const LoadedObj& model) {
     document->asset.version = "2.0";
     document->defaultScene = 0;
     document->scenes.push_back(std::move(scene));
-    if (hasMaterial) addMaterial(*document, model);
+    if (!texture.bytes.empty()) addTexture(*document, texture);
+    addMaterial(*document, model, !texture.bytes.empty());
     return document;
 }

@@ -2,7 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
-#include "core/exporters/LoadedObj.h"
+#include "core/exporters/Model.h"
 
 #include <algorithm>
 #include <ostream>
@@ -17,20 +17,20 @@ std::string lowered(std::string text) {
     return text;
 }
 
-Result<void> loadTexture(LoadedObj& model, const fs::path& folder) {
+Result<GLTFTexture> loadTexture(const fs::path& obj, const std::string& name) {
     logLine("DEBUG: loading material diffuse texture");
-    const fs::path name = model.materials[0].diffuse_texname, inside = name.lexically_normal();
-    if (inside.is_absolute() || *inside.begin() == "..")
-        return Failure{"The model names a texture outside its folder: \"" + name.string() + "\""};
-    const std::string extension = lowered(name.extension());
-    if (extension == ".jpg" || extension == ".jpeg") model.mimeType = "image/jpeg";
-    else if (extension == ".png") model.mimeType = "image/png";
-    else return Failure{"The texture \"" + name.string() + "\" is neither JPEG nor PNG"};
-    auto texture = readFile(folder / name);
-    if (!texture) return texture.failure();
-    if (texture->empty()) return Failure{"The texture \"" + (folder / name).string() + "\" is empty"};
-    model.texture = std::move(*texture);
-    return {};
+    GLTFTexture texture;
+    const std::string extension = lowered(fs::path(name).extension());
+    if (extension == ".jpg" || extension == ".jpeg") texture.mimeType = "image/jpeg";
+    else if (extension == ".png") texture.mimeType = "image/png";
+    else return Failure{"The texture \"" + name + "\" is neither JPEG nor PNG"};
+    auto file = fileBeside(obj, name);
+    if (!file) return file.failure();
+    auto bytes = readFile(*file);
+    if (!bytes) return bytes.failure();
+    if (bytes->empty()) return Failure{"The texture \"" + file->string() + "\" is empty"};
+    texture.bytes = std::move(*bytes);
+    return texture;
 }
 
 /// Lets the library write to an OutputFile.
@@ -73,11 +73,15 @@ GLTFModel::GLTFModel(GLTFModel&&) noexcept = default;
 GLTFModel::~GLTFModel() = default;
 
 Result<GLTFModel> GLTFModel::initWithURL(const fs::path& obj) try {
-    auto model = loadObj(obj, true);
+    auto model = readModel(obj, {.texcoords = true, .materials = true, .shapes = true});
     if (!model) return model.failure();
-    if (!model->materials.empty() && !model->materials[0].diffuse_texname.empty())
-        if (auto loaded = loadTexture(*model, obj.parent_path()); !loaded) return loaded.failure();
-    return GLTFModel(BuildGLTFModel(*model));
+    GLTFTexture texture;
+    if (model->materials.size() == 1 && !model->materials[0].picture.empty()) {
+        auto loaded = loadTexture(obj, model->materials[0].picture);
+        if (!loaded) return loaded.failure();
+        texture = std::move(*loaded);
+    }
+    return GLTFModel(BuildGLTFModel(*model, texture));
 } catch (const std::exception& error) {
     return Failure{"\"" + obj.string() + "\" can't become glTF: " + error.what()};
 }

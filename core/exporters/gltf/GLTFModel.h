@@ -4,19 +4,25 @@
 
 #include <filesystem>
 #include <memory>
+#include <string>
 
-struct LoadedObj;
+struct ObjText;
 namespace tinygltf { class Model; }
 using InternalModel = tinygltf::Model;
 
-/// A glTF document with all shapes of an OBJ model, and its texture when it has one material.
-/// Throws std::invalid_argument for faces that are no triangles.
-std::unique_ptr<InternalModel> BuildGLTFModel(const LoadedObj& model);
+/// The picture on a model.
+struct GLTFTexture {
+    std::string mimeType;  ///< "image/jpeg" or "image/png"
+    std::string bytes;     ///< as its file is
+};
+
+/// A glTF document with all shapes of an OBJ model and one material, which shows the texture if there is one.
+std::unique_ptr<InternalModel> BuildGLTFModel(const ObjText& model, const GLTFTexture& texture);
 
 /// A textured OBJ model as glTF 2.0, to be saved as one file of either form.
 class GLTFModel {
 public:
-    /// Reads the model, the material library beside it, and the first material's picture.
+    /// Reads the model, the material library beside it, and the picture of its only material.
     static Result<GLTFModel> initWithURL(const std::filesystem::path& obj);
     GLTFModel(GLTFModel&&) noexcept;
     ~GLTFModel();

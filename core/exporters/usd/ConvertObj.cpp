@@ -2,7 +2,7 @@
 
 #include "core/base/NumberText.h"
 #include "core/base/TextLines.h"
-#include "core/exporters/LoadedObj.h"
+#include "core/exporters/Model.h"
 
 #include <algorithm>
 
@@ -45,7 +45,7 @@ std::string extentOf(const SimpleObjMesh& mesh) {
 
 Result<void> convertObjToUSDA(const std::filesystem::path& obj, const std::filesystem::path& usda, const std::string& texture,
                               std::string_view header, std::string footer) {
-    auto mesh = loadTexturedMesh(obj);
+    auto mesh = readTexturedModel(obj);
     if (!mesh) return mesh.failure();
     OutputFile file(usda);
     file.write(header);

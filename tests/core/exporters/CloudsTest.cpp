@@ -27,9 +27,9 @@ TEST(MeshToCloud, ScattersByArea) {
     EXPECT_NE(text.find(",0,0,0\n"), std::string::npos);
 
     ASSERT_TRUE(writeFile(obj, "v 0 0 0\n"));
-    for (const char* extension : {".xyz", ".pts"}) EXPECT_TRUE(convert_mesh_to_cloud(obj, "", folder.path() / ("b" + std::string(extension)), 0.01f, {}));
+    for (const char* extension : {".xyz", ".pts"}) EXPECT_TRUE(saveCloud({}, folder.path() / ("b" + std::string(extension)), {}, folder.path()));
     EXPECT_EQ(readFile(folder.path() / "b.pts").value(), "0\n");
-    for (const char* extension : {".ply", ".pcd", ".e57", ".las", ".PTS"}) {
+    for (const char* extension : {".xyz", ".pts", ".ply", ".pcd", ".e57", ".las", ".PTS"}) {
         const fs::path path = folder.path() / ("c" + std::string(extension));
         EXPECT_FALSE(convert_mesh_to_cloud(obj, "", path, 0.01f, {})) << extension;
         EXPECT_FALSE(fs::exists(path));

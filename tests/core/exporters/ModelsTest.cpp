@@ -1,12 +1,11 @@
 #include "core/base/OutputFile.h"
 #include "core/exporters/Checksum.h"
 #include "core/exporters/Collada.h"
-#include "core/exporters/LoadedObj.h"
+#include "core/exporters/Model.h"
 #include "core/exporters/ModelUtils.h"
-#include "core/exporters/SimpleObj.h"
-#include "core/exporters/StreamReader.h"
 #include "core/exporters/UsdzPacker.h"
 #include "core/exporters/gltf/GLTFModel.h"
+#include "core/exporters/usd/Layer.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
@@ -27,7 +26,6 @@ struct Files : testing::Test {
 };
 using ExportedText = Files;
 using GLTF = Files;
-using SimpleObjTest = Files;
 using Usdz = Files;
 using UsdText = Files;
 }
@@ -59,12 +57,9 @@ TEST_F(ExportedText, HoldsEveryCornerOnceAndPolygonsAsFans) {
 
 TEST_F(ExportedText, RefusesWhatItCannotShow) {
     for (const string& text : {string("f 1 2 3\n"), quad + "g other\nf 1/1 2/2 3/3\n", quad + "f 1 2 3\n", quad + "f 1/1 2/2 9/3\n"}) {
-        EXPECT_FALSE(loadTexturedMesh(write("a.obj", text))) << text;
+        EXPECT_FALSE(readTexturedModel(write("a.obj", text))) << text;
     }
-    EXPECT_FALSE(loadTexturedMesh(folder.path() / "missing.obj"));
-    string fan = "vt 0 0\nf";
-    for (int i = 0; i < 300; ++i) fan = "v 0 0 " + std::to_string(i) + "\n" + fan + " " + std::to_string(i + 1) + "/1";
-    EXPECT_FALSE(loadTexturedMesh(write("a.obj", fan + "\n")));
+    EXPECT_FALSE(readTexturedModel(folder.path() / "missing.obj"));
 }
 
 TEST_F(GLTF, KeepsShapesAndFlipsTexturesOver) {
@@ -81,6 +76,9 @@ TEST_F(GLTF, KeepsShapesAndFlipsTexturesOver) {
     EXPECT_EQ(document["buffers"][2]["name"], "diffuse_texture");
     EXPECT_EQ(document["accessors"][4]["min"], (std::vector<double>{-3, -3, -3}));
     EXPECT_EQ(document["accessors"][4]["count"], 3);  // normals tell no vertices apart
+    const auto& material = document["materials"][document["meshes"][0]["primitives"][0]["material"].get<size_t>()];
+    EXPECT_EQ(material["pbrMetallicRoughness"]["metallicFactor"], 0);
+    EXPECT_TRUE(material["extensions"]["KHR_materials_unlit"].is_object()) << material;
     ASSERT_TRUE(model->save(folder.path() / "a.glb"));
     EXPECT_EQ(textOf("a.glb").substr(0, 4), "glTF");
     EXPECT_NE(textOf("a.glb").find("picture"), string::npos);
@@ -88,32 +86,6 @@ TEST_F(GLTF, KeepsShapesAndFlipsTexturesOver) {
     for (const char* name : {"../t.JPG", "/etc/hostname", "missing.jpg", "sub/../../t.JPG"}) {
         write("a.mtl", string("newmtl paint\nmap_Kd ") + name + "\n");
         EXPECT_FALSE(GLTFModel::initWithURL(obj)) << name;
-    }
-}
-
-TEST_F(SimpleObjTest, ReadsTheThreeFormsOfFaces) {
-    auto model = SimpleObj::read(write("a.obj", "# c\r\nv 1 2 3 0.5 0.5 0.5\r\nv 4 5 6\nv 7 8 9\nV x\n v x\nvn x\nvt 0 0 0\nvt 0 1\nvt 1 1\n"
-                                                "f 1 2 3\nf 1/3 2/2 3/1\nf 1/3/7 2/2/8 3/1/9 1/1/1"));
-    ASSERT_TRUE(model) << model.reason();
-    EXPECT_EQ(model->faces, (std::vector<SimpleObj::Face>{{0, 1, 2, -1, -1, -1}, {0, 1, 2, 2, 1, 0}, {0, 1, 2, 2, 1, 0}}));
-    EXPECT_EQ(model->vertices[0], (std::array<float, 3>{1, 2, 3}));
-    for (const char* bad : {"v 1 2", "v 1 2 x", "vt 1", "f 1 2", "f 0 1 2", "f 1 2 3", "f -1 -2 -3"})
-        EXPECT_FALSE(SimpleObj::read(write("a.obj", bad))) << bad;
-
-    auto loose = SimpleObj::read(write("a.obj", quad + "f 1/1 3/3 4/4\n"), true);
-    ASSERT_TRUE(loose);
-    EXPECT_EQ(loose->faces, (std::vector<SimpleObj::Face>{{0, 1, 2, 0, 1, 2}, {3, 4, 5, 3, 4, 5}}));
-    EXPECT_EQ(loose->uvs.size(), 6u);
-}
-
-TEST_F(SimpleObjTest, ChunksDoNotShowInLines) {
-    const auto path = write("a", "one--two--\n--three-");
-    for (size_t chunk = 1; chunk < 20; ++chunk) {
-        auto reader = StreamReader::open(path, "--", chunk);
-        ASSERT_TRUE(reader);
-        std::vector<string> lines;
-        while (auto line = reader->nextLine()) lines.emplace_back(*line);
-        EXPECT_EQ(lines, (std::vector<string>{"one", "two", "\n", "three-"}));
     }
 }
 

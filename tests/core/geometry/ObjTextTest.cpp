@@ -28,10 +28,10 @@ TEST(ObjText, ReadsEveryFormOfAFace) {
     EXPECT_EQ(faces("f 1 2 3\n" + corners), (vector<uint32_t>{0, 1, 2}));
 }
 
-TEST(ObjText, RefusesFacesThatMakeNoSense) {
-    for (const char* face : {"f 1/2 2/3 3/4", "f 1 2 6", "f 0 1 2", "f -6 1 2", "f 1 2", "f ", "f 1.5 2 3", "f 1 2 x",
+TEST(ObjText, RefusesWhatMakesNoSense) {
+    for (const char* face : {"v 1 nan 2", "v inf 0 0", "v 0 0 99999999999999999999999999999999999999999", "vt 0 -nan", "f 1/2 2/1 3/1", "f 1/-2 2 3", "f 1 2 6", "f 0 1 2", "f -6 1 2", "f 1 2", "f ", "f 1.5 2 3", "f 1 2 x",
                              "f 99999999999999999999999 1 2", "f 4294967297 2 3"}) {
-        auto content = parseObj(corners + "f 1 2 3\n" + face, {.texcoords = true});
+        auto content = parseObj(corners + "vt 0 0\n" + face, {.texcoords = true});
         ASSERT_FALSE(content) << face;
         EXPECT_NE(content.reason().find("(line 7)"), std::string::npos) << content.reason();
     }
@@ -39,13 +39,13 @@ TEST(ObjText, RefusesFacesThatMakeNoSense) {
 }
 
 TEST(ObjText, ReadsNumbers) {
-    auto content = parseObj("v 1.5e2 -2.5E-1 +3 0.1 0.2 0.3\nv 1e20 1\n\tv 2.5e -.5 1.\nvt 0.25 0.75 0\n"
+    auto content = parseObj("v 1.5e2 -2.5E-1 +3 0.1 0.2 0.3\nv 1e20 1\n\tv 2.5e -.5 1.\n"
                             "v 123456789012345678901234567890 0.1234567890123456789012345 1e-999\nvp 1\n#v 1 2 3",
                             {.texcoords = true});
     ASSERT_TRUE(content);
     EXPECT_EQ(content->mesh.positions,
               (vector<float>{150, -0.25, 3, 0, 1, 0, 2.5, -0.5, 1, 1.2345679e29f, 0.123456789f, 0}));
-    EXPECT_EQ(content->mesh.texcoords, (vector<float>{0.25, 0.75}));
+    EXPECT_EQ(parseObj("v 1\nvt 0.25 0.75 0", {.texcoords = true})->mesh.texcoords, (vector<float>{0.25, 0.75}));
 }
 
 TEST(ObjText, KeepsMaterials) {
@@ -53,12 +53,53 @@ TEST(ObjText, KeepsMaterials) {
                             {.materials = true});
     ASSERT_TRUE(content);
     EXPECT_EQ(content->materialLibrary, "a b.mtl");
-    EXPECT_EQ(content->materialNames, (vector<std::string>{"wood", "red"}));
+    EXPECT_EQ(content->materials, (vector<ObjMaterial>{{"wood", ""}, {"red", ""}}));
     EXPECT_EQ(content->faceMaterials, (vector<int32_t>{-1, 1, 1, 0}));
     TemporaryFolder folder;
     ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, {"", ObjNumbers::SixDigits}));
     EXPECT_EQ(readFile(folder.path() / "m.obj").value(),
               "mtllib a b.mtl\n" + corners + "f 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
+}
+
+TEST(ObjText, SplitsVerticesAtSeams) {
+    // Two faces share an edge; at one of its ends they have different places in the texture.
+    auto content = parseObj("vt 9 9\nvt 0 0\nvt 1 0\nvt 1 1\n" + corners + "f 1/2 2/3 3/4\nf 1/-3 3/1 4/4\n", {.texcoords = true});
+    ASSERT_TRUE(content) << content.reason();
+    EXPECT_EQ(content->mesh.indices, (vector<uint32_t>{0, 1, 2, 0, 5, 3}));
+    EXPECT_EQ(vector<float>(content->mesh.positions.end() - 3, content->mesh.positions.end()), (vector<float>{1, 1, 0}));
+    EXPECT_EQ(content->mesh.texcoords, (vector<float>{0, 0, 1, 0, 1, 1, 1, 1, 0, 0, 9, 9}));
+    EXPECT_TRUE(content->texturedEverywhere);
+
+    content = parseObj("vt 1 1\n" + corners + "f 1/1 2/1 3/1\nf 1 3/1 4\n", {.texcoords = true});
+    ASSERT_TRUE(content);
+    EXPECT_EQ(content->mesh.indices, (vector<uint32_t>{0, 1, 2, 5, 2, 3}));
+    EXPECT_FALSE(content->texturedEverywhere);
+    EXPECT_TRUE(parseObj("vt 1 1\n" + corners + "f 1 2 3\n", {.texcoords = true})->mesh.texcoords.empty());
+}
+
+TEST(ObjText, KeepsShapesWithFaces) {
+    auto content = parseObj(corners + "g\no empty\ng wall of\tstone \nf 1 2 3\ns 1\nf 1 2 5\no last\nf 5 4 3\no none", {.shapes = true});
+    ASSERT_TRUE(content);
+    EXPECT_EQ(content->shapes, (vector<ObjShape>{{"wall of\tstone", 0}, {"last", 2}}));
+    EXPECT_EQ(meshesOfShapes(*content)[1], (SimpleObjMesh{{0.5, 2, 0, 0, 1, 0, 1, 1, 0}, {}, {0, 1, 2}}));
+}
+
+TEST(ObjText, FindsPicturesInTheFolderOnly) {
+    TemporaryFolder folder;
+    const auto inside = folder.path() / "model", obj = inside / "a.obj";
+    std::filesystem::create_directories(inside / "sub");
+    ASSERT_TRUE(writeFile(folder.path() / "secret", "newmtl stolen\n"));
+    ASSERT_TRUE(writeFile(inside / "sub" / "a b.jpg", "picture"));
+    std::filesystem::create_symlink("../secret", inside / "link");
+    ASSERT_TRUE(writeFile(inside / "my paint.mtl", "newmtl spare\r\nmap_Kd -s 1 1 1 -clamp on  sub/a b.jpg \r\nnewmtl red\nKd 1 0 0\n"));
+    ASSERT_TRUE(writeFile(obj, "mtllib my paint.mtl\n" + corners + "usemtl red\nf 1 2 3\n"));
+    EXPECT_EQ(readObj(obj, {.materials = true})->materials, (vector<ObjMaterial>{{"red", ""}, {"spare", "sub/a b.jpg"}}));
+    EXPECT_EQ(readFile(fileBeside(obj, "sub/a b.jpg").value()).value(), "picture");
+    for (const std::string name : {"../secret", "link", "sub/../../secret", "", ".", "sub", "missing", "/etc/hostname"}) {
+        EXPECT_FALSE(fileBeside(obj, name)) << name;
+        ASSERT_TRUE(writeFile(obj, "mtllib " + name + "\n" + corners + "f 1 2 3\n"));
+        EXPECT_TRUE(readObj(obj, {.materials = true})->materials.empty()) << name;
+    }
 }
 
 TEST(ObjText, GoesRoundInManySlices) {

@@ -68,7 +68,7 @@ TEST(FastSimplify, FilesKeepMaterialsAndRefusalsChangeNothing) {
     std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
     ObjText content = sheet(20);
     content.materialLibrary = "a.mtl";
-    content.materialNames = {"red"};
+    content.materials = {{"red", ""}};
     content.faceMaterials.assign(800, -1);
     std::fill(content.faceMaterials.begin() + 400, content.faceMaterials.end(), 0);
     ASSERT_TRUE(writeObj(in, content, {}));
