@@ -5,7 +5,7 @@
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
 
-#include <Eigen/LU>
+#include <Eigen/Geometry>
 #include <atomic>
 #include <mutex>
 
@@ -19,6 +19,15 @@ struct View {
     Eigen::Matrix4f cameraFromWorld;
     PixelsF depth;
 };
+
+// Where the sensor takes the world to lie after `part` (0 to 1) of the walk: the distance grows in a slow bend.
+Eigen::Matrix4f driftedFromTrue(const SampleScan& sample, const Vector3f& middle, float part) {
+    const float bend = 2.5f * part;
+    const Vector3f away = Vector3f(std::cos(bend), 0.3f, std::sin(bend)).normalized(), axis = Vector3f(0.2f, 1, -0.15f).normalized();
+    Eigen::Affine3f drifted(Eigen::Translation3f(middle + sample.drift * part * away));
+    drifted.rotate(Eigen::AngleAxisf(sample.driftAngle * float(M_PI / 180) * part, axis)).translate(-middle);
+    return drifted.matrix();
+}
 
 // The part of the surface that some frame saw.
 SimpleObjMesh seenPart(const SimpleObjMesh& mesh, const std::vector<View>& views, const ar::SimulatedSensor& sensor) {
@@ -99,6 +108,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         record.frame_index = int64_t(i);
         record.time = 1000 + time;
         record.cameraPoseARFrame = pose;
+        if (drift != 0 || driftAngle != 0) record.cameraPoseARFrame = driftedFromTrue(*this, world->bounds().center(), float(i) / float(frames)) * pose;
         record.intrinsics = camera.intrinsics();
         record.projectionMatrix = camera.projection();
         record.averageVelocity = (later - pose).block<3, 1>(0, 3).norm() / 0.02f;

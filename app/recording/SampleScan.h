@@ -17,6 +17,9 @@ struct SampleScan {
     ar::SimulatedSensor::Options sensor{.offset = ar::SimulatedSensor::Offset::Fading};
     bool gps = false;                 ///< the setting "tagGpsDuringScan"
     float meshSpacing = 0.045f;
+    /// The sensor loses its way: the records tell poses that wander off slowly, in the end by `drift` metres
+    /// and, round the middle of the scene, `driftAngle` degrees. All else stays true to the scene.
+    float drift = 0, driftAngle = 0;
 
     /// Few frames and small photographs, ready within a second: for tests.
     static SampleScan small(const std::string& scene = "table");

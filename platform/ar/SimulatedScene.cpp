@@ -222,12 +222,12 @@ void SimulatedScene::trace(const Vector3f& origin, Rays& rays, bool coarse) cons
     const float spread = wide ? 0 : std::sqrt(most(0.f, 1 - cosine * cosine)) / cosine;
 
     // Solids whose box the bundle of rays may touch.
-    uint16_t list[1024];
+    std::vector<uint16_t> list(solids_.size());
     int count = 0;
     for (size_t s = walls; s < solids_.size(); ++s) {
         const Solid& solid = solids_[s];
         if (wide) {
-            list[count++] = uint16_t(s);
+            list[size_t(count++)] = uint16_t(s);
             continue;
         }
         Vector3f half = solid.extent(), to = solid.centre - origin;
@@ -242,9 +242,9 @@ void SimulatedScene::trace(const Vector3f& origin, Rays& rays, bool coarse) cons
             float a = (-half[k] - from[k]) / slope, b = (half[k] - from[k]) / slope;
             enter = std::max(enter, std::min(a, b)), leave = std::min(leave, std::max(a, b));
         }
-        if (enter <= leave) list[count++] = uint16_t(s);
+        if (enter <= leave) list[size_t(count++)] = uint16_t(s);
     }
-    march(solids_.data(), list, count, origin.data(), coarse, rays);
+    march(solids_.data(), list.data(), count, origin.data(), coarse, rays);
 }
 
 Vector3f SimulatedScene::LightMap::at(int face, float u, float v) const {
@@ -437,7 +437,10 @@ void SimulatedScene::bakeLight() {
                                 Vector3f e = Vector3f::Unit(k) * 0.002f;
                                 normal[k] = distance(world + e) - distance(world - e);
                             }
-                            if (normal.norm() < 1e-6f) break;
+                            if (normal.norm() < 1e-6f) {   // in the middle between two surfaces
+                                normal = Vector3f::UnitY();
+                                break;
+                            }
                             normal.normalize();
                             world += normal * (0.0045f - d);
                         }

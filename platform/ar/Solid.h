@@ -30,6 +30,7 @@ struct Solid {
     Eigen::Vector3f first = Eigen::Vector3f::Constant(0.6f);   ///< linear colours of the paint
     Eigen::Vector3f second = Eigen::Vector3f::Constant(0.3f);
     float scale = 1;                     ///< of the paint's pattern
+    uint32_t grain = 0;                  ///< seeds the paint's noise: bodies of equal shape and paint differ by it
 
     Eigen::Vector3f extent() const {     ///< half sizes of the local bounding box
         if (shape == Shape::Box) return half;

@@ -60,21 +60,21 @@ inline float solidDistance(const SolidNumbers& s, float x, float y, float z) {
     }
 }
 
-// Noise: a smooth random field, -1 to 1, with one value a unit cell.
-inline float latticeValue(int x, int y, int z) {
-    uint32_t h = uint32_t(x) * 0x8da6b343u ^ uint32_t(y) * 0xd8163841u ^ uint32_t(z) * 0xcb1ab31fu;
+// Noise: a smooth random field, -1 to 1, with one value a unit cell; another field for every `grain`.
+inline float latticeValue(uint32_t grain, int x, int y, int z) {
+    uint32_t h = grain ^ uint32_t(x) * 0x8da6b343u ^ uint32_t(y) * 0xd8163841u ^ uint32_t(z) * 0xcb1ab31fu;
     h ^= h >> 15, h *= 0x2c1b3c6du, h ^= h >> 13;
     return float(int(h & 0xffff)) * (2.f / 65535) - 1;
 }
-inline float random01(int x, int y, int z) { return latticeValue(x, y, z) * 0.5f + 0.5f; }
+inline float random01(uint32_t grain, int x, int y, int z) { return latticeValue(grain, x, y, z) * 0.5f + 0.5f; }
 
-inline float noise(float x, float y, float z) {
+inline float noise(uint32_t grain, float x, float y, float z) {
     float fx = std::floor(x), fy = std::floor(y), fz = std::floor(z);
     int ix = int(fx), iy = int(fy), iz = int(fz);
     x -= fx, y -= fy, z -= fz;
     x = x * x * (3 - 2 * x), y = y * y * (3 - 2 * y), z = z * z * (3 - 2 * z);
     auto edge = [&](int dy, int dz) {
-        float a = latticeValue(ix, iy + dy, iz + dz), b = latticeValue(ix + 1, iy + dy, iz + dz);
+        float a = latticeValue(grain, ix, iy + dy, iz + dz), b = latticeValue(grain, ix + 1, iy + dy, iz + dz);
         return a + (b - a) * x;
     };
     float a = edge(0, 0), b = edge(1, 0), c = edge(0, 1), d = edge(1, 1);
@@ -86,10 +86,10 @@ inline float noise(float x, float y, float z) {
 inline float visible(float frequency, float width) { return clamp01(1.4f / (frequency * width + 1e-6f) - 1); }
 
 template <int octaves>
-inline float roughness(float x, float y, float z, float frequency, float width) {
+inline float roughness(uint32_t grain, float x, float y, float z, float frequency, float width) {
     float sum = 0, strength = 1;
     for (int i = 0; i < octaves; ++i) {
-        sum += strength * visible(frequency, width) * noise(x * frequency + 17 * i, y * frequency, z * frequency);
+        sum += strength * visible(frequency, width) * noise(grain, x * frequency + 17 * i, y * frequency, z * frequency);
         frequency *= 2.03f, strength *= 0.62f;
     }
     return sum;
@@ -118,8 +118,12 @@ template <Paint paint>
 inline Rgb paintColour(const Spot& p, Rgb a, Rgb b, float scale, const Solid& solid) {
     const float w = p.width;
     float s = p.s / scale, t = p.t / scale;
+    // Every solid has random values of its own.
+    auto latticeValue = [&](int x, int y, int z) { return ar::latticeValue(solid.grain, x, y, z); };
+    auto random01 = [&](int x, int y, int z) { return ar::random01(solid.grain, x, y, z); };
+    auto noise = [&](float x, float y, float z) { return ar::noise(solid.grain, x, y, z); };
     auto rough = [&]<int octaves>(std::integral_constant<int, octaves>, float frequency) {
-        return roughness<octaves>(p.x, p.y, p.z, frequency, w);
+        return roughness<octaves>(solid.grain, p.x, p.y, p.z, frequency, w);
     };
     constexpr std::integral_constant<int, 3> three{};
     constexpr std::integral_constant<int, 4> four{};

@@ -1,95 +1,12 @@
 // The worlds of the simulated sensor.
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/SceneBuilder.h"
 
 #include <map>
 #include <mutex>
+#include <utility>
 
 namespace ar {
 using Eigen::Vector3f;
-
-namespace {
-Vector3f rgb(int hex) {   // as a designer writes it, to linear light
-    auto channel = [&](int shift) { return std::pow(float(hex >> shift & 255) / 255, 2.2f); };
-    return {channel(16), channel(8), channel(0)};
-}
-
-// Turns about y, then tilts about the x and the z axis of the body.
-Eigen::Matrix3f turned(float yaw, float tiltX = 0, float tiltZ = 0) {
-    const float degree = float(M_PI / 180);
-    return (Eigen::AngleAxisf(yaw * degree, Vector3f::UnitY()) * Eigen::AngleAxisf(tiltX * degree, Vector3f::UnitX()) *
-            Eigen::AngleAxisf(tiltZ * degree, Vector3f::UnitZ())).toRotationMatrix();
-}
-}
-
-struct SceneBuilder {
-    SimulatedScene scene;
-    Eigen::Matrix3f turn = Eigen::Matrix3f::Identity();   ///< of the group being built
-    Vector3f at = Vector3f::Zero();                       ///< its place
-
-    void place(Vector3f where, float yaw = 0) { at = where, turn = turned(yaw); }
-
-    Solid& add(Shape shape, Vector3f centre, Vector3f half, Paint paint, int first, int second, const Eigen::Matrix3f& own = Eigen::Matrix3f::Identity()) {
-        Solid s;
-        s.shape = shape, s.paint = paint;
-        s.centre = at + turn * centre;
-        s.localFromWorld = (turn * own).transpose();
-        s.half = half;
-        s.first = rgb(first), s.second = rgb(second);
-        scene.solids_.push_back(s);
-        return scene.solids_.back();
-    }
-    Solid& box(Vector3f centre, Vector3f half, Paint paint, int first, int second, float round = 0.004f, const Eigen::Matrix3f& own = Eigen::Matrix3f::Identity()) {
-        Solid& s = add(Shape::Box, centre, half, paint, first, second, own);
-        s.round = std::min(round, half.minCoeff());
-        return s;
-    }
-    Solid& cylinder(Vector3f centre, float radius, float halfHeight, Paint paint, int first, int second, float round = 0.003f, const Eigen::Matrix3f& own = Eigen::Matrix3f::Identity()) {
-        Solid& s = add(Shape::Ring, centre, {radius, halfHeight, radius}, paint, first, second, own);
-        s.round = std::min({round, radius, halfHeight});
-        return s;
-    }
-    /// A wall of `thick` metres turned at `radius`: tubes, rims, and with equal sizes and rounding a ring.
-    Solid& tube(Vector3f centre, float radius, float thick, float halfHeight, Paint paint, int first, int second, const Eigen::Matrix3f& own = Eigen::Matrix3f::Identity()) {
-        Solid& s = add(Shape::Ring, centre, {thick / 2, halfHeight, thick / 2}, paint, first, second, own);
-        s.radius = radius, s.round = std::min(thick / 2, halfHeight) * 0.98f;
-        return s;
-    }
-    /// A limb from `a` to `b`.
-    Solid& limb(Vector3f a, float radiusA, Vector3f b, float radiusB, Paint paint, int first, int second, float blend = 0) {
-        Vector3f along = b - a;
-        Solid& s = add(Shape::Cone, (a + b) / 2, {radiusA, along.norm() / 2, radiusB}, paint, first, second,
-                       Eigen::Quaternionf::FromTwoVectors(Vector3f::UnitY(), along).toRotationMatrix());
-        s.blend = blend;
-        return s;
-    }
-    Solid& ball(Vector3f centre, float radius, Paint paint, int first, int second, float blend = 0) {
-        return limb(centre - Vector3f(0, 0.0005f, 0), radius, centre + Vector3f(0, 0.0005f, 0), radius, paint, first, second, blend);
-    }
-    void lamp(Vector3f centre, Vector3f half, Vector3f across, Vector3f along, float power, int tint = 0xfff0dc) {
-        box(centre, half, Paint::Glow, 0xffffff, 0xffffff).first = rgb(tint) * 1.1f;
-        scene.lamps_.push_back({at + turn * centre, turn * across, turn * along, rgb(tint) * power});
-    }
-    struct Coat {
-        Paint paint;
-        int first, second;
-        float scale = 1;
-    };
-    /// The room around everything: walls at -x, +x, the floor, the ceiling, walls at -z, +z.
-    void room(Vector3f half, std::array<Coat, 6> coats) {
-        for (const Coat& coat : coats) {
-            Solid& s = add(Shape::Box, {0, half.y(), 0}, half, coat.paint, coat.first, coat.second);
-            s.scale = coat.scale;
-        }
-    }
-
-    void furnishedRoom();
-    void tableTop();
-    void corridor();
-    void foot();
-    void figure();
-    void plant(float size);
-    void chair(int cloth, int other);
-};
 
 void SceneBuilder::plant(float size) {
     cylinder({0, 0.16f * size, 0}, 0.13f * size, 0.16f * size, Paint::Glaze, 0xd8d0c0, 0x2f5d62, 0.02f);
@@ -388,17 +305,17 @@ void SceneBuilder::foot() {
     room({1.6f, 1.2f, 1.6f}, {{{Plaster, 0xb9c4c0, 0x6f7f7c}, {Wallpaper, 0xb8a78c, 0x6c5a44}, {Planks, 0x9a7b5c, 0x5a4028},
                                {Plaster, 0xf0ece4, 0xc9c3b8}, {Brick, 0xc9c0b0, 0x9a8c78}, {Plaster, 0xc4b6a4, 0x80705c}}});
     lamp({0.2f, 2.37f, 0.2f}, {0.5f, 0.02f, 0.5f}, {0.48f, 0, 0}, {0, 0, 0.48f}, 4.2f);
-    // A right foot, 26 cm from heel to toe, along +z, on the floor.
+    // A right foot, 264.5 mm from heel to toe, along +z, on the floor: its big toe lies at +x.
     auto part = [&](Vector3f a, float ra, Vector3f b, float rb, float blend) { limb(a, ra, b, rb, Skin, 0xdcab88, 0xa8684e, blend); };
     part({0, 0.030f, -0.095f}, 0.033f, {0, 0.034f, -0.060f}, 0.034f, 0.02f);          // heel
-    part({0.004f, 0.030f, -0.070f}, 0.031f, {0.014f, 0.022f, 0.070f}, 0.027f, 0.03f); // outer edge
-    part({-0.006f, 0.044f, -0.050f}, 0.033f, {-0.016f, 0.026f, 0.078f}, 0.026f, 0.03f);  // instep
-    part({0, 0.075f, -0.055f}, 0.036f, {-0.004f, 0.042f, 0.040f}, 0.026f, 0.04f);     // back of the foot
-    part({-0.002f, 0.090f, -0.062f}, 0.036f, {0, 0.30f, -0.070f}, 0.048f, 0.04f);     // ankle and shin
-    part({0.030f, 0.092f, -0.062f}, 0.011f, {0.030f, 0.094f, -0.062f}, 0.011f, 0.02f);
-    part({-0.033f, 0.098f, -0.056f}, 0.011f, {-0.033f, 0.100f, -0.056f}, 0.011f, 0.02f);
-    const float toes[5][4] = {{-0.026f, 0.0155f, 0.122f, 0.0145f}, {-0.005f, 0.0125f, 0.126f, 0.0100f}, {0.012f, 0.0120f, 0.116f, 0.0095f},
-                              {0.027f, 0.0115f, 0.103f, 0.0090f}, {0.040f, 0.0110f, 0.086f, 0.0090f}};
+    part({-0.004f, 0.030f, -0.070f}, 0.031f, {-0.014f, 0.022f, 0.070f}, 0.027f, 0.03f); // outer edge
+    part({0.006f, 0.044f, -0.050f}, 0.033f, {0.016f, 0.026f, 0.078f}, 0.026f, 0.03f);  // instep
+    part({0, 0.075f, -0.055f}, 0.036f, {0.004f, 0.042f, 0.040f}, 0.026f, 0.04f);     // back of the foot
+    part({0.002f, 0.090f, -0.062f}, 0.036f, {0, 0.30f, -0.070f}, 0.048f, 0.04f);     // ankle and shin
+    part({-0.030f, 0.092f, -0.062f}, 0.011f, {-0.030f, 0.094f, -0.062f}, 0.011f, 0.02f);
+    part({0.033f, 0.098f, -0.056f}, 0.011f, {0.033f, 0.100f, -0.056f}, 0.011f, 0.02f);
+    const float toes[5][4] = {{0.026f, 0.0155f, 0.122f, 0.0145f}, {0.005f, 0.0125f, 0.126f, 0.0100f}, {-0.012f, 0.0120f, 0.116f, 0.0095f},
+                              {-0.027f, 0.0115f, 0.103f, 0.0090f}, {-0.040f, 0.0110f, 0.086f, 0.0090f}};
     for (const auto& toe : toes)
         part({toe[0] * 0.8f, 0.018f, toe[2] - 0.05f}, toe[3] * 1.05f, {toe[0], toe[1], toe[2]}, toe[3], 0.012f);
     tube({0, 0.285f, -0.0695f}, 0.050f, 0.012f, 0.03f, Fabric, 0x2d3f5c, 0x8fa4c8);
@@ -412,6 +329,14 @@ void SceneBuilder::foot() {
     scene.walk_ = SimulatedScene::Walk::Orbit;
     scene.walkRadius_ = 0.55f, scene.walkHeight_ = 0.09f;
     scene.subject_ = {Vector3f(-0.07f, 0.001f, -0.14f), Vector3f(0.07f, 0.35f, 0.145f)};
+}
+
+std::shared_ptr<const SimulatedScene> SceneBuilder::finish(const std::string& name, SimulatedScene::Light light) {
+    scene.name_ = name;
+    int group = 0;
+    for (Solid& solid : scene.solids_) solid.group = solid.blend > 0 ? group : ++group;
+    if (light == SimulatedScene::Light::Soft) scene.bakeLight();
+    return std::make_shared<const SimulatedScene>(std::exchange(scene, {}));
 }
 
 const std::vector<std::string>& SimulatedScene::names() {
@@ -431,11 +356,7 @@ std::shared_ptr<const SimulatedScene> SimulatedScene::named(const std::string& n
     else if (name == "corridor") builder.corridor();
     else if (name == "foot") builder.foot();
     else return made.erase({name, light}), nullptr;
-    builder.scene.name_ = name;
-    int group = 0;
-    for (Solid& solid : builder.scene.solids_) solid.group = solid.blend > 0 ? group : ++group;
-    if (light == Light::Soft) builder.scene.bakeLight();
-    return scene = std::make_shared<const SimulatedScene>(std::move(builder.scene));
+    return scene = builder.finish(name, light);
 }
 
 Eigen::Matrix4f SimulatedScene::handheldPose(double seconds, int path) const {

@@ -36,6 +36,26 @@ TEST(SampleScan, IsACompleteScanWhosePixelsAreTrue) {
     }
 }
 
+TEST(SampleScan, DriftIsInTheRecordsAlone) {
+    TemporaryFolder home;
+    SampleScan sample = SampleScan::small("table");
+    ASSERT_TRUE(sample.write(home.path() / "true"));
+    sample.drift = 0.02f, sample.driftAngle = 1;
+    ASSERT_TRUE(sample.write(home.path() / "drifted"));
+    auto straight = LoadAll(home.path() / "true"), drifted = LoadAll(home.path() / "drifted");
+    ASSERT_EQ(drifted.size(), straight.size());
+    float before = 0;
+    for (size_t i = 0; i < drifted.size(); ++i) {
+        const float off = (drifted[i].camera.position - straight[i].camera.position).norm();
+        EXPECT_LT(std::abs(off - before), 0.006f);   // slowly
+        before = off;
+    }
+    EXPECT_GT(before, 0.01f);
+    EXPECT_LT(before, 0.05f);
+    for (const char* name : {"frame_00021.jpg", "depth_00023.png", "export.obj"})
+        EXPECT_EQ(readFile(home.path() / "true" / name).value(), readFile(home.path() / "drifted" / name).value());
+}
+
 TEST(SampleScan, FailureLeavesNothing) {
     TemporaryFolder home;
     SampleScan sample = SampleScan::small();
