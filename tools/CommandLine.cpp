@@ -134,7 +134,7 @@ Job terminalJob(const std::string& title) {
         if (!shows || int(fraction * 100) == percent) return;
         percent = int(fraction * 100);
         std::fprintf(stderr, "\r%s %3d %%%s", title.c_str(), percent, percent == 100 ? "\n" : "");
-    });
+    }, [shows](const std::string& sentence) { std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str()); });
     *job = handle;
     return handle;
 }

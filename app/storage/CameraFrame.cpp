@@ -1,9 +1,10 @@
 #include "app/storage/CameraFrame.h"
 
-#include "app/storage/Json.h"
 #include "app/storage/Scan.h"
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
 
 #include <algorithm>
@@ -13,46 +14,28 @@ namespace fs = std::filesystem;
 using nlohmann::json;
 
 namespace {
-template <class Number>
-void readNumber(const json& record, const char* key, Number& field) {
-    const json* value = jsonMember(record, key);
-    if (value && value->is_number() && std::isfinite(value->get<Number>())) field = value->get<Number>();
-}
-
-/// The numbers under `key`; none when it is no list of numbers.
-std::vector<float> numbersOf(const json& record, const char* key) {
-    const json* list = jsonMember(record, key);
-    if (!list || !list->is_array()) return {};
-    std::vector<float> numbers;
-    for (const json& number : *list) {
-        if (!number.is_number()) return {};
-        numbers.push_back(number.get<float>());
-    }
-    return numbers;
-}
-
-CameraFrame frameFromJson(const json& record) {
+/// With the told default for everything that the record lacks.
+CameraFrame frameFrom(const FrameRecord& record) {
     CameraFrame frame;
-    if (const json* index = jsonMember(record, "frame_index")) frame.frame_index = jsonInteger(*index).value_or(-1);
-    readNumber(record, "time", frame.time);
-    auto identity = [](auto read, auto& matrix) { if (read && read->allFinite()) matrix = *read; };
-    identity(matrix4FromArray(numbersOf(record, "cameraPoseARFrame")), frame.cameraPoseARFrame);
-    identity(matrix3FromArray(numbersOf(record, "intrinsics")), frame.intrinsics);
-    identity(matrix4FromArray(numbersOf(record, "projectionMatrix")), frame.projectionMatrix);
-    readNumber(record, "motionQuality", frame.motionQuality);
-    readNumber(record, "averageVelocity", frame.averageVelocity);
-    readNumber(record, "averageAngularVelocity", frame.averageAngularVelocity);
-    readNumber(record, "cameraGrain", frame.cameraGrain);
-    readNumber(record, "exposureDuration", frame.exposureDuration);
-    const json* hasGPS = jsonMember(record, "hasGPS");
-    if (!hasGPS || *hasGPS != true) return frame;
-    frame.hasGPS = true;
-    readNumber(record, "latitude", frame.latitude);
-    readNumber(record, "longitude", frame.longitude);
-    readNumber(record, "altitude", frame.altitude);
-    readNumber(record, "horizontalAccuracy", frame.horizontalAccuracy);
-    readNumber(record, "verticalAccuracy", frame.verticalAccuracy);
-    readNumber(record, "gpsTime", frame.gpsTime);
+    auto take = [](const auto& stored, auto& field) { if (stored) field = *stored; };
+    take(record.frame_index, frame.frame_index);
+    take(record.time, frame.time);
+    take(record.cameraPoseARFrame, frame.cameraPoseARFrame);
+    take(record.intrinsics, frame.intrinsics);
+    take(record.projectionMatrix, frame.projectionMatrix);
+    take(record.motionQuality, frame.motionQuality);
+    take(record.averageVelocity, frame.averageVelocity);
+    take(record.averageAngularVelocity, frame.averageAngularVelocity);
+    take(record.cameraGrain, frame.cameraGrain);
+    take(record.exposureDuration, frame.exposureDuration);
+    take(record.hasGPS, frame.hasGPS);
+    if (!frame.hasGPS) return frame;
+    take(record.latitude, frame.latitude);
+    take(record.longitude, frame.longitude);
+    take(record.altitude, frame.altitude);
+    take(record.horizontalAccuracy, frame.horizontalAccuracy);
+    take(record.verticalAccuracy, frame.verticalAccuracy);
+    take(record.gpsTime, frame.gpsTime);
     return frame;
 }
 
@@ -145,9 +128,9 @@ std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool req
 
     std::vector<std::optional<CameraFrame>> slots(names.size());
     parallelFor(names.size(), [&](size_t i) {
-        auto record = readJson(from / names[i]);
-        if (!record || !record->is_object()) return;
-        CameraFrame frame = frameFromJson(*record);
+        const auto record = FrameRecord::read(from / names[i]);
+        if (!record) return;
+        CameraFrame frame = frameFrom(*record);
         std::error_code ignored;
         for (const fs::path& place : {from, url}) {
             fs::path image = place / withImageEnding(names[i]);

@@ -1,7 +1,7 @@
 #include "app/storage/Scan.h"
 
-#include "app/storage/Json.h"
 #include "core/base/FolderLock.h"
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"

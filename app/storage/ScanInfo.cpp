@@ -1,6 +1,6 @@
 #include "app/storage/ScanInfo.h"
 
-#include "app/storage/Json.h"
+#include "core/base/Json.h"
 #include "core/geometry/MatrixCoding.h"
 
 #include <type_traits>

@@ -1,5 +1,5 @@
-#include "app/storage/Json.h"
 #include "app/storage/Scan.h"
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"

@@ -95,7 +95,8 @@ SaveAnchorReturnInfo refineFrames(const std::string& framesFolder, const std::st
             return info;
         }
         job.report(0);
-        const std::vector<FrameData> frames = LoadAll(framesFolder, depthBase, {}, false, true);
+        const LoadedFrames frames = LoadAll(framesFolder, depthBase, {}, false, true);
+        frames.tell(job);
         options.images = uint64_t(std::count_if(frames.begin(), frames.end(), [](auto& frame) { return !frame.imagePath.empty(); }));
         logFormat("[Fusion/refine] Loaded %zu frames from %s", frames.size(), framesFolder.c_str());
 

@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <set>
 
 struct Job::State {
     Progress progress;
+    Notes notes;
     std::atomic<bool> cancelled{false};
     std::mutex mutex;  // guards what follows, and keeps calls of `progress` apart
     float highest = -1;
+    std::set<std::string> noted;
 };
 
 struct Job::Reason {
@@ -18,7 +21,10 @@ struct Job::Reason {
 
 Job::Job() : state_(std::make_shared<State>()), reason_(std::make_shared<Reason>()) {}
 
-Job::Job(Progress progress) : Job() { state_->progress = std::move(progress); }
+Job::Job(Progress progress, Notes notes) : Job() {
+    state_->progress = std::move(progress);
+    state_->notes = std::move(notes);
+}
 
 bool Job::report(float fraction) const {
     if (state_->progress) {
@@ -35,6 +41,11 @@ bool Job::report(float fraction) const {
 void Job::cancel() const { state_->cancelled = true; }
 
 bool Job::cancelled() const { return state_->cancelled; }
+
+void Job::note(const std::string& sentence) const {
+    std::lock_guard lock(state_->mutex);
+    if (state_->notes && state_->noted.insert(sentence).second) state_->notes(sentence);
+}
 
 void Job::fail(std::string reason) const {
     std::lock_guard lock(reason_->mutex);

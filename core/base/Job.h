@@ -13,7 +13,9 @@ public:
 
     Job();
     /// `progress` hears rising fractions from 0 to 1, one call at a time, on whichever thread works.
-    explicit Job(Progress progress);
+    /// `notes` hears what the user should know of work that goes on.
+    using Notes = std::function<void(const std::string& sentence)>;
+    explicit Job(Progress progress, Notes notes = {});
 
     /// Tells how much is done. False once the work should stop: `if (!job.report(i / n)) return …;`
     bool report(float fraction) const;
@@ -25,6 +27,9 @@ public:
     void fail(std::string reason) const;
     /// Empty while nothing failed; "Cancelled" after a cancelled run that named no other reason.
     std::string reason() const;
+
+    /// Tells the user something that doesn't stop the work, each sentence once: "3 of 120 frames left out".
+    void note(const std::string& sentence) const;
 
     /// A job for a step of this one, whose 0 to 1 is this job's `from` to `to`.
     Job part(float from, float to) const;

@@ -60,7 +60,8 @@ Result<void> writeBinaryPly(const std::string& path, const ColorCloud& cloud) {
 }
 
 Result<size_t> export_project_ply(const std::string& framesFolder, const std::string& imageFolder, const std::string& outFolder, const Job& job) try {
-    const std::vector<FrameData> frames = LoadAll(framesFolder, imageFolder, imageFolder, true, true);
+    const LoadedFrames frames = LoadAll(framesFolder, imageFolder, imageFolder, true, true);
+    frames.tell(job);
     logFormat("Loaded %zu frames ", frames.size());
     ColorCloud cloud;
     size_t thinAt = 2'000'000;

@@ -45,4 +45,5 @@ struct FrameData {
     std::string imagePath, depthPath, confidencePath;
     std::string jsonPath;   ///< always set
     std::string sparePath;
+    double time = -1;       ///< seconds of the monotonic clock, -1 when unknown
 };

@@ -1,10 +1,12 @@
 #include "core/geometry/FrameLoader.h"
 
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/FrameRecord.h"
 #include "core/geometry/PoseFiles.h"
 
 #include <Eigen/LU>
@@ -12,30 +14,16 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <nlohmann/json.hpp>
 #include <optional>
 #include <stdexcept>
 
 namespace fs = std::filesystem;
 
 namespace {
-nlohmann::json readRecord(const std::string& path) {
-    auto text = readFile(path);
-    return nlohmann::json::parse(text ? *text : std::string());  // the parser's error serves for both
-}
-
 std::vector<float> numbers(const nlohmann::json& record, const char* key, size_t atLeast) {
     auto list = record.at(key).get<std::vector<float>>();
     if (list.size() < atLeast) throw std::runtime_error(std::string("\"") + key + "\" holds too few numbers");
     return list;
-}
-
-template <class T>
-bool readNumber(const nlohmann::json& record, const char* key, T& value) {
-    auto entry = record.find(key);
-    if (entry == record.end()) return false;
-    value = entry->get<T>();
-    return true;
 }
 
 template <int size>
@@ -63,22 +51,87 @@ std::vector<std::string> frameRecords(const std::string& folder) {
 
 std::string existing(std::string path) { return fs::exists(path) ? std::move(path) : std::string(); }
 
-/// The size of the first of the images that can be decoded.
+/// The photographs of some records. The size that most have holds, of equally many the one that comes first.
+struct Photographs {
+    ImageSize size;
+    std::vector<std::string> paths, flaws;   ///< by record; a file that is there but can't be used has a flaw in place of its path
+};
+
 template <class PathOf>
-ImageSize firstImageSize(const std::vector<std::string>& records, const char* message, const char* failure, PathOf&& pathOf) {
-    for (const std::string& record : records)
-        if (auto size = readImageSize(pathOf(record))) {
-            logFormat(message, size->width, size->height);
-            return *size;
-        }
-    throw std::runtime_error(failure);
+Photographs photographsOf(const std::vector<std::string>& records, const char* message, const char* failure, PathOf&& pathOf) {
+    Photographs found{{}, std::vector<std::string>(records.size()), std::vector<std::string>(records.size())};
+    std::vector<ImageSize> sizes(records.size());
+    parallelFor(records.size(), [&](size_t i) {
+        found.paths[i] = existing(pathOf(records[i]));
+        if (found.paths[i].empty()) return;
+        if (auto size = readImageSize(found.paths[i])) sizes[i] = *size;
+        else found.flaws[i] = size.reason();
+    }, 16);
+    long most = 0;
+    for (const ImageSize& size : sizes)
+        if (long count = size.width && size != found.size ? std::count(sizes.begin(), sizes.end(), size) : 0; count > most) found.size = size, most = count;
+    if (!most) throw std::runtime_error(failure);
+    logFormat(message, found.size.width, found.size.height);
+    for (size_t i = 0; i < records.size(); ++i) {
+        if (sizes[i].width && sizes[i] != found.size) found.flaws[i] = "\"" + found.paths[i] + "\" has another size than most photographs";
+        if (!found.flaws[i].empty()) found.paths[i].clear();
+    }
+    return found;
 }
 
-Camera2 readCamera(const std::string& record, ImageSize size) {
-    Camera2 camera;
-    ReadFrameJson(camera, record);
-    camera.setImageSize(uint32_t(size.width), uint32_t(size.height));
-    return camera;
+void fill(Camera2& camera, const FrameRecord& record) {
+    camera.motionQuality = record.motionQuality.value_or(camera.motionQuality);
+    camera.averageVelocity = record.averageVelocity.value_or(camera.averageVelocity);
+    camera.averageAngularVelocity = record.averageAngularVelocity.value_or(camera.averageAngularVelocity);
+    camera.cameraGrain = record.cameraGrain.value_or(camera.cameraGrain);
+    camera.exposureDuration = record.exposureDuration.value_or(camera.exposureDuration);
+    camera.hasGPS = record.hasGPS && record.longitude && record.latitude && record.altitude;
+    if (record.hasGPS) {
+        camera.longitude = record.longitude.value_or(camera.longitude);
+        camera.latitude = record.latitude.value_or(camera.latitude);
+        camera.altitude = record.altitude.value_or(camera.altitude);
+        camera.horizontalAccuracy = record.horizontalAccuracy.value_or(camera.horizontalAccuracy);
+        camera.verticalAccuracy = record.verticalAccuracy.value_or(camera.verticalAccuracy);
+    }
+    camera.intrinsics = *record.intrinsics;
+    camera.intrinsics(2, 2) = 1;
+    camera.arkitPose = *record.cameraPoseARFrame;
+    camera.imagePose = flipCameraAxes(camera.arkitPose);
+    camera.flippedPose = camera.arkitPose;
+    camera.flippedPose.topLeftCorner<3, 3>() *= -1;
+    camera.projection = *record.projectionMatrix;
+    camera.view = camera.flippedPose.inverse();
+    camera.position = camera.flippedPose.topRightCorner<3, 1>();
+    camera.viewProjection = camera.projection * camera.view;
+}
+
+/// A record with what makes it useless; nothing when it can be used.
+struct Judged {
+    FrameData frame;
+    std::string flaw;
+};
+
+/// `lens` is the size of the photographs that the records belong to.
+Judged judged(const std::string& path, ImageSize lens) {
+    Judged result;
+    result.frame.jsonPath = path;
+    const auto record = FrameRecord::read(path);
+    if (!record) return result.flaw = record.reason(), result;
+    if (const std::string flaw = record->flaw(lens); !flaw.empty()) return result.flaw = "\"" + path + "\": " + flaw, result;
+    fill(result.frame.camera, *record);
+    result.frame.camera.setImageSize(uint32_t(lens.width), uint32_t(lens.height));
+    result.frame.time = record->time.value_or(result.frame.time);
+    return result;
+}
+
+LoadedFrames usable(std::vector<Judged>&& all) {
+    LoadedFrames frames;
+    for (Judged& one : all) {
+        if (one.flaw.empty()) frames.push_back(std::move(one.frame));
+        else ++frames.leftOut, logLine("[frames] Left out: " + one.flaw);
+    }
+    logFormat(" Loaded %zu images", frames.size());
+    return frames;
 }
 
 /// World-from-camera poses of a reconstruction bundle; none for a camera that it could not place.
@@ -125,14 +178,14 @@ bool spanPlane(const Eigen::Matrix3Xd& points) {
 }
 
 /// Brings the bundle's poses into the AR world and puts them in place of the recorded ones.
-void replacePoses(std::vector<FrameData>& frames, const std::vector<std::optional<Eigen::Matrix4f>>& poses) {
+void replacePoses(std::vector<Judged>& frames, const std::vector<std::optional<Eigen::Matrix4f>>& poses) {
     std::vector<size_t> placed;
     for (size_t i = 0; i < poses.size(); ++i)
-        if (poses[i]) placed.push_back(i);
+        if (poses[i] && frames[i].flaw.empty()) placed.push_back(i);
     Eigen::Matrix3Xd source(3, placed.size()), target(3, placed.size());
     for (size_t i = 0; i < placed.size(); ++i) {
         source.col(Eigen::Index(i)) = poses[placed[i]]->topRightCorner<3, 1>().cast<double>();
-        target.col(Eigen::Index(i)) = frames[placed[i]].camera.imagePose.topRightCorner<3, 1>().cast<double>();
+        target.col(Eigen::Index(i)) = frames[placed[i]].frame.camera.imagePose.topRightCorner<3, 1>().cast<double>();
     }
     if (!spanPlane(source) || !spanPlane(target)) {
         logLine(" too few ZOL poses to align them, keeping the recorded ones");
@@ -147,7 +200,7 @@ void replacePoses(std::vector<FrameData>& frames, const std::vector<std::optiona
     for (int row = 0; row < 4; ++row)
         logFormat("%g %g %g %g", arFromBundle(row, 0), arFromBundle(row, 1), arFromBundle(row, 2), arFromBundle(row, 3));
     for (size_t i : placed) {
-        Camera2& camera = frames[i].camera;
+        Camera2& camera = frames[i].frame.camera;
         Eigen::Matrix4f pose = arFromBundle * *poses[i];
         for (int axis = 0; axis < 3; ++axis) pose.col(axis) /= pose.col(axis).head<3>().norm();
         Eigen::Vector3f before = std::exchange(camera.position, pose.topRightCorner<3, 1>());
@@ -160,40 +213,17 @@ void replacePoses(std::vector<FrameData>& frames, const std::vector<std::optiona
 }
 
 void ReadFrameJson(Camera2& camera, const std::string& path) {
-    const nlohmann::json record = readRecord(path);
-    auto intrinsics = numbers(record, "intrinsics", 8);
-    auto pose = numbers(record, "cameraPoseARFrame", 16);
-    auto projection = numbers(record, "projectionMatrix", 16);
-    readNumber(record, "motionQuality", camera.motionQuality);
-    readNumber(record, "averageVelocity", camera.averageVelocity);
-    readNumber(record, "averageAngularVelocity", camera.averageAngularVelocity);
-    readNumber(record, "cameraGrain", camera.cameraGrain);
-    readNumber(record, "exposureDuration", camera.exposureDuration);
-    camera.hasGPS = false;
-    if (record.contains("hasGPS")) {
-        bool longitude = readNumber(record, "longitude", camera.longitude);
-        bool latitude = readNumber(record, "latitude", camera.latitude);
-        bool altitude = readNumber(record, "altitude", camera.altitude);
-        readNumber(record, "horizontalAccuracy", camera.horizontalAccuracy);
-        readNumber(record, "verticalAccuracy", camera.verticalAccuracy);
-        camera.hasGPS = longitude && latitude && altitude;
-    }
-
-    intrinsics.resize(9);
-    intrinsics[8] = 1;
-    camera.intrinsics = fromRows<3>(intrinsics);
-    camera.arkitPose = fromRows<4>(pose);
-    camera.imagePose = flipCameraAxes(camera.arkitPose);
-    camera.flippedPose = camera.arkitPose;
-    camera.flippedPose.topLeftCorner<3, 3>() *= -1;
-    camera.projection = fromRows<4>(projection);
-    camera.view = camera.flippedPose.inverse();
-    camera.position = camera.flippedPose.topRightCorner<3, 1>();
-    camera.viewProjection = camera.projection * camera.view;
+    const auto record = FrameRecord::read(path);
+    if (!record) throw std::runtime_error(record.reason());
+    if (!record->intrinsics || !record->cameraPoseARFrame || !record->projectionMatrix)
+        throw std::runtime_error("\"" + path + "\" lacks a matrix, or one holds too few numbers");
+    fill(camera, *record);
 }
 
 void ReadCalibrationJson(Camera2& camera, const std::string& path, int width, int height) {
-    const nlohmann::json record = readRecord(path);
+    const auto read = readJson(path);
+    if (!read) throw std::runtime_error(read.reason());
+    const nlohmann::json& record = *read;
     auto intrinsics = numbers(record, "intrinsic_matrix", 9);
     auto rotation = numbers(record, "rotation_matrix", 9);
     auto reference = numbers(record, "intrinsic_matrix_reference_dimensions", 2);
@@ -223,8 +253,12 @@ std::string ConfidencePathForImage(const std::string& imagePath, const std::stri
     return replaceInName(imagePath, folder, {{".jpg", ".png"}, {"frame_", "conf_"}});
 }
 
-std::vector<FrameData> LoadAll(const std::string& jsonDir, const std::string& depthDirOrNone,
-                               const std::string& imageDirOrNone, bool requireImage, bool useBundlePoses) {
+void LoadedFrames::tell(const Job& job, size_t more) const {
+    if (leftOut + more) job.note(std::to_string(leftOut + more) + " of " + std::to_string(leftOut + size()) + " frames left out");
+}
+
+static LoadedFrames load(const std::string& jsonDir, const std::string& depthDirOrNone, const std::string& imageDirOrNone,
+                         bool requireImage, bool useBundlePoses, const char* failure) {
     const std::string& depthDir = depthDirOrNone.empty() ? jsonDir : depthDirOrNone;
     const std::string& imageDir = imageDirOrNone.empty() ? depthDir : imageDirOrNone;
     std::vector<std::string> records = frameRecords(jsonDir);
@@ -234,52 +268,59 @@ std::vector<FrameData> LoadAll(const std::string& jsonDir, const std::string& de
         logLine(" Found ZOL poses");
         bundlePoses = readBundlePoses(bundle);
     }
-    ImageSize size = firstImageSize(records, "loaded first image: %i %i", " [LoadAll] Could not load an image for frames",
-                                    [&](auto& record) { return ImagePathForJson(record, imageDir); });
+    auto imageOf = [&](const std::string& record) { return ImagePathForJson(record, imageDir); };
+    if (requireImage) std::erase_if(records, [&](auto& record) { return !fs::exists(imageOf(record)); });
+    const Photographs photographs = photographsOf(records, "loaded first image: %i %i", failure, imageOf);
 
-    std::vector<FrameData> frames(records.size());
+    std::vector<Judged> frames(records.size());
     parallelFor(records.size(), [&](size_t i) {
-        std::string image = ImagePathForJson(records[i], imageDir);
-        frames[i] = {readCamera(records[i], size), existing(image), existing(DepthPathForImage(image, depthDir)),
-                     existing(ConfidencePathForImage(image, depthDir)), records[i], {}};
+        frames[i] = judged(records[i], photographs.size);
+        FrameData& frame = frames[i].frame;
+        frame.imagePath = photographs.paths[i];
+        frame.depthPath = existing(DepthPathForImage(imageOf(records[i]), depthDir));
+        frame.confidencePath = existing(ConfidencePathForImage(imageOf(records[i]), depthDir));
+        if (!frames[i].flaw.empty() || photographs.flaws[i].empty()) return;
+        if (requireImage) frames[i].flaw = photographs.flaws[i];
+        else logLine("[frames] Left out a photograph: " + photographs.flaws[i]);
     });
-    if (requireImage) std::erase_if(frames, [](const FrameData& frame) { return frame.imagePath.empty(); });
+    // Before the useless ones go: a bundle counts all.
     if (!bundlePoses.empty() && bundlePoses.size() == frames.size()) replacePoses(frames, bundlePoses);
-    logFormat(" Loaded %zu images", frames.size());
-    return frames;
+    return usable(std::move(frames));
 }
 
-std::vector<FrameData> LoadAllResized(const std::string& jsonDir, const std::string& resizedDir) {
-    std::vector<std::string> records = frameRecords(jsonDir);
-    auto resizedPath = [&](const std::string& record) { return ImagePathForJson(record, resizedDir); };
-    auto fullPath = [](const std::string& record) { return ImagePathForJson(record, {}); };
-    ImageSize resized = firstImageSize(records, "loaded resized first image: %i %i",
-                                       "Could not load a resized image for frames", resizedPath);
-    ImageSize full = firstImageSize(records, "loaded first image: %i %i", "Could not load an image for frames", fullPath);
+LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir, const std::string& imageDir, bool requireImage, bool useBundlePoses) {
+    return load(jsonDir, depthDir, imageDir, requireImage, useBundlePoses, " [LoadAll] Could not load an image for frames");
+}
 
-    std::vector<FrameData> frames(records.size());
+LoadedFrames LoadAllResized(const std::string& jsonDir, const std::string& resizedDir) {
+    const std::vector<std::string> records = frameRecords(jsonDir);
+    const Photographs resized = photographsOf(records, "loaded resized first image: %i %i", "Could not load a resized image for frames",
+                                              [&](auto& record) { return ImagePathForJson(record, resizedDir); });
+    const ImageSize full = photographsOf(records, "loaded first image: %i %i", "Could not load an image for frames",
+                                         [](auto& record) { return ImagePathForJson(record, {}); }).size;
+
+    std::vector<Judged> frames(records.size());
     parallelFor(records.size(), [&](size_t i) {
-        std::string image = fullPath(records[i]);
-        frames[i] = {readCamera(records[i], resized), existing(resizedPath(records[i])),
-                     existing(DepthPathForImage(image, {})), existing(ConfidencePathForImage(image, {})), records[i], {}};
-        if (frames[i].imagePath.empty()) throw std::runtime_error("require image");
-        Eigen::Matrix3f& intrinsics = frames[i].camera.intrinsics;
-        for (int column : {0, 2}) intrinsics(0, column) *= float(resized.width) / float(full.width);
-        for (int column : {1, 2}) intrinsics(1, column) *= float(resized.height) / float(full.height);
+        if (resized.paths[i].empty() && resized.flaws[i].empty()) throw std::runtime_error("require image");
+        frames[i] = judged(records[i], full);
+        if (frames[i].flaw.empty()) frames[i].flaw = resized.flaws[i];
+        FrameData& frame = frames[i].frame;
+        frame.imagePath = resized.paths[i];
+        frame.depthPath = existing(DepthPathForImage(ImagePathForJson(records[i], {}), {}));
+        frame.confidencePath = existing(ConfidencePathForImage(ImagePathForJson(records[i], {}), {}));
+        frame.camera.setImageSize(uint32_t(resized.size.width), uint32_t(resized.size.height));
+        Eigen::Matrix3f& intrinsics = frame.camera.intrinsics;
+        for (int column : {0, 2}) intrinsics(0, column) *= float(resized.size.width) / float(full.width);
+        for (int column : {1, 2}) intrinsics(1, column) *= float(resized.size.height) / float(full.height);
     });
-    logFormat(" Loaded %zu images", frames.size());
-    return frames;
+    return usable(std::move(frames));
 }
 
 FramesAndImages LoadFramesAndImages(const std::string& folder) {
-    std::vector<std::string> records = frameRecords(folder);
-    std::erase_if(records, [](const std::string& record) { return !fs::exists(ImagePathForJson(record, {})); });
     FramesAndImages result;
-    for (const std::string& record : records) result.imagePaths.push_back(ImagePathForJson(record, {}));
-    ImageSize size = firstImageSize(records, "loaded first image: %i %i", "Could not load an image for frames",
-                                    [](auto& record) { return ImagePathForJson(record, {}); });
-    result.cameras.resize(records.size());
-    parallelFor(records.size(), [&](size_t i) { result.cameras[i] = readCamera(records[i], size); });
-    logFormat(" Loaded %zu images", records.size());
+    for (FrameData& frame : load(folder, {}, {}, true, false, "Could not load an image for frames")) {
+        result.cameras.push_back(std::move(frame.camera));
+        result.imagePaths.push_back(std::move(frame.imagePath));
+    }
     return result;
 }

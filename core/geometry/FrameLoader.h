@@ -1,24 +1,36 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/geometry/Camera2.h"
 
 #include <string>
 #include <vector>
+
+/// The usable frames of a folder.
+struct LoadedFrames : std::vector<FrameData> {
+    size_t leftOut = 0;   ///< records, or photographs where those are required, that can't be used
+
+    /// Tells the user when frames were left out, `more` of them by the caller.
+    void tell(const Job& job, size_t more = 0) const;
+};
 
 struct FramesAndImages {
     std::vector<Camera2> cameras;
     std::vector<std::string> imagePaths;
 };
 
-/// The frames of a scan folder in order, all with the size of the first colour image that can be decoded.
-/// Throws std::runtime_error with a fixed text when there is none, and the parser's error for a bad record.
-/// An empty `depthDir` means `jsonDir`, an empty `imageDir` means `depthDir`.
-std::vector<FrameData> LoadAll(const std::string& jsonDir, const std::string& depthDir = {},
-                               const std::string& imageDir = {}, bool requireImage = false,
-                               bool useBundlePoses = false);
-std::vector<FrameData> LoadAllResized(const std::string& jsonDir, const std::string& resizedDir);
+// All three judge every frame: its record must be readable, its pose rigid, its lens one for the photograph. Whatever
+// fails is left out, and a log line names file and reason. The size that most photographs have holds for all frames;
+// a photograph of another size, or a damaged one, counts as missing.
+// They throw std::runtime_error with a fixed text when there is no photograph at all.
+
+/// The frames of a scan folder in order. An empty `depthDir` means `jsonDir`, an empty `imageDir` means `depthDir`.
+LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir = {}, const std::string& imageDir = {},
+                     bool requireImage = false, bool useBundlePoses = false);
+LoadedFrames LoadAllResized(const std::string& jsonDir, const std::string& resizedDir);
 FramesAndImages LoadFramesAndImages(const std::string& folder);
 
+/// Both throw std::runtime_error when the record can't be used.
 void ReadFrameJson(Camera2& camera, const std::string& path);
 void ReadCalibrationJson(Camera2& camera, const std::string& path, int width, int height);
 

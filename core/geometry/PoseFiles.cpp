@@ -1,5 +1,6 @@
 #include "core/geometry/PoseFiles.h"
 
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -7,17 +8,16 @@
 #include <Eigen/LU>
 #include <Eigen/SVD>
 #include <algorithm>
-#include <nlohmann/json.hpp>
 #include <optional>
 
 namespace fs = std::filesystem;
 
 namespace {
 Result<std::string> recordWithPose(const FrameData& frame) {
-    auto text = readFile(frame.jsonPath);
-    if (!text) return text.failure();
+    auto stored = readJson(frame.jsonPath);
+    if (!stored) return stored.failure();
     try {
-        auto record = nlohmann::json::parse(*text);
+        nlohmann::json& record = *stored;
         Eigen::Matrix4f pose = frame.camera.imagePose;
         pose.middleCols<2>(1) *= -1;
         auto numbers = nlohmann::json::array();

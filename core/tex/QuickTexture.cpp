@@ -538,9 +538,10 @@ SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& fr
     };
     try {
         Scan scan;
-        scan.frames = LoadAll(framesFolder, framesFolder, framesFolder, true, false);
-        logFormat(" >> Loaded %zu frames", scan.frames.size());
-        scan.frames = thinned(std::move(scan.frames));
+        LoadedFrames frames = LoadAll(framesFolder, framesFolder, framesFolder, true, false);
+        frames.tell(job);
+        logFormat(" >> Loaded %zu frames", frames.size());
+        scan.frames = thinned(std::move(frames));
         if (scan.frames.empty()) return failed("The scan has no photographs");
         if (!simple_obj_load(meshPath.c_str(), scan.mesh)) return failed("Can't read the mesh \"" + meshPath + "\"");
         logFormat("Loaded mesh with %zu verts, %zu faces", scan.mesh.numVertices(), scan.mesh.numFaces());

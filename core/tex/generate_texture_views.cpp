@@ -55,9 +55,10 @@ TexturingEstimate estimate_texturing_params(const TexturingParams& params) {
 }
 
 std::vector<TextureView> generate_texture_views(const std::string& frames_dir, const std::string& images_dir,
-                                                TexturingParams params, const Settings& settings) {
-    std::vector<FrameData> frames;
+                                                TexturingParams params, const Settings& settings, const Job& job) {
+    LoadedFrames frames;
     if (std::filesystem::is_directory(frames_dir)) frames = LoadAll(frames_dir, images_dir, images_dir, true, true);
+    frames.tell(job);
     if (frames.empty()) throw std::runtime_error("No usable frame records in the frames folder.");
     const Camera2& first = frames.front().camera;
     if (first.imageWidth <= first.imageHeight) throw std::runtime_error("The photographs must be wider than high.");

@@ -62,7 +62,7 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     logFormat("  ..Mesh has %6zu faces  %6zu vertices", mesh.num_faces(), mesh.vertices.size());
     std::vector<TextureView> views = generate_texture_views(
         frames_dir, images_dir,
-        {averageEdgeLength(mesh), bool(options & TEXTURING_PHONE_BUDGET), mesh.num_faces(), mesh.vertices.size(), 0}, settings);
+        {averageEdgeLength(mesh), bool(options & TEXTURING_PHONE_BUDGET), mesh.num_faces(), mesh.vertices.size(), 0}, settings, job);
     logFormat(" > Loaded  %zu Texture Views", views.size());
     timer.measure("Loading");
     reportOrStop(job, 0.05f);

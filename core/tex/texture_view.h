@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/Camera2.h"
 #include "core/scene/TriangleMesh.h"
@@ -81,6 +82,6 @@ TexturingEstimate estimate_texturing_params(const TexturingParams& params);
 /// The views of a capture, in its order. `num_imgs` of `params` is found here.
 /// Throws an exception with a sentence for the user when there is nothing to texture from.
 std::vector<TextureView> generate_texture_views(const std::string& frames_dir, const std::string& images_dir,
-                                                TexturingParams params, const Settings& settings);
+                                                TexturingParams params, const Settings& settings, const Job& job = {});
 
 }

@@ -1,6 +1,6 @@
 #include "app/export/ExportUtils.h"
 
-#include "app/storage/Json.h"
+#include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 

@@ -1,6 +1,6 @@
 #include "app/storage/Scan.h"
 
-#include "app/storage/Json.h"
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"

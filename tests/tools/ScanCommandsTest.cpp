@@ -1,4 +1,4 @@
-#include "app/storage/Json.h"
+#include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
 #include "tools/Command.h"

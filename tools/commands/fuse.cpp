@@ -32,8 +32,9 @@ std::unique_ptr<IFusion> engineFor(const DepthFrame& first, ImageSize image, boo
 void fuse(const Arguments& arguments) {
     if (!arguments.has("out")) throw UsageError("Say where the mesh goes: --out FILE");
     const auto scan = findScan(arguments.words[0]);
-    const std::vector<FrameData> frames = LoadAll(scan->url);
     const Job job = terminalJob("Fusing");
+    const LoadedFrames frames = LoadAll(scan->url);
+    frames.tell(job);
     const auto start = std::chrono::steady_clock::now();
 
     std::unique_ptr<IFusion> engine;

@@ -47,7 +47,8 @@ CameraParameters cameraOf(const FrameData& frame) {
 /// Calls `visit(frame's data, frame)` for all frames with depth.
 template <class Visit>
 void forEachFrame(const std::string& scan, const Job& job, Visit&& visit) {
-    const std::vector<FrameData> frames = LoadAll(scan);
+    const LoadedFrames frames = LoadAll(scan);
+    frames.tell(job);
     logFormat("Loaded %zu frames", frames.size());
     bool any = false;
     for (size_t i = 0; i < frames.size(); ++i) {

@@ -46,7 +46,7 @@ struct Frames : testing::Test {
         record.update(more);
         ASSERT_TRUE(writeFile(path(name), record.dump()));
     }
-    void image(const std::string& name, int width = 64, int height = 48) const {
+    void image(const std::string& name, int width = 640, int height = 480) const {
         ASSERT_TRUE(writeJpeg(path(name), Pixels8(width, height, 3)));
     }
     /// Bundle poses: `count` cameras of `arFromCamera`, seen from a world that is moved, turned and half as large.
@@ -97,14 +97,73 @@ TEST_F(Frames, LoadsInOrderWithWhatExists) {
     ASSERT_EQ(frames.size(), 3u);
     for (size_t i = 0; i < 3; ++i) {
         EXPECT_EQ(frames[i].camera.position.x(), float(i));
-        EXPECT_EQ(frames[i].camera.imageWidth, 64u);
+        EXPECT_EQ(frames[i].camera.imageWidth, 640u);
     }
     EXPECT_EQ(frames[1].depthPath, path("depth_00001.png"));
     EXPECT_EQ(frames[1].confidencePath, "");
     EXPECT_EQ(frames[2].imagePath, "");
     EXPECT_EQ(frames[2].confidencePath, path("conf_00002.png"));
-    EXPECT_EQ(LoadAll(folder.path(), "", "", true).size(), 2u);
-    EXPECT_EQ(LoadFramesAndImages(folder.path()).cameras.size(), 2u);
+    EXPECT_EQ(LoadAll(folder.path(), "", "", true).size(), 1u);
+    EXPECT_EQ(LoadFramesAndImages(folder.path()).cameras.size(), 1u);
+}
+
+TEST_F(Frames, DamagedRecordsAreLeftOutAndNamed) {
+    auto moved = [](int row, int column, float value) {
+        Eigen::Matrix4f m = pose(1, 2, 3);
+        m(row, column) = value;
+        return json{{"cameraPoseARFrame", rows(m)}};
+    };
+    auto lens = [](float focal, float x) { return json{{"intrinsics", {focal, 0, x, 0, focal, 240, 0, 0, 1}}}; };
+    const std::pair<json, const char*> damages[] = {
+        {{{"cameraPoseARFrame", {1, 2, 3}}}, "no \"cameraPoseARFrame\""},
+        {{{"intrinsics", "500"}}, "no \"intrinsics\""},
+        {{{"projectionMatrix", nullptr}}, "no \"projectionMatrix\""},
+        {moved(0, 0, 2), "pose"},               // stretched
+        {moved(1, 1, -1), "pose"},              // a mirror image
+        {moved(0, 3, 1e30f), "pose"},
+        {moved(3, 3, 0), "pose"},
+        {lens(0.001f, 320), "focal length"},
+        {lens(1e-20f, 320), "focal length"},
+        {lens(500, 3200), "principal point"},
+    };
+    record(0, pose(0, 0, 0), {{"time", 12.5}});
+    image("frame_00000.jpg");
+    int number = 1;
+    for (const auto& [damage, reason] : damages) record(number++, pose(0, 0, 0), damage);
+    const std::string texts[] = {"", "{\"frame_index\": 1", "[]", std::string(200'000, '['), "{\"time\": 1e999}"};
+    for (const std::string& text : texts) ASSERT_TRUE(writeFile(path("frame_000" + std::to_string(10 + number++) + ".json"), text));
+
+    const auto frames = LoadAll(folder.path());
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_EQ(frames[0].time, 12.5);
+    EXPECT_EQ(frames.leftOut, std::size(damages) + std::size(texts));
+    std::vector<std::string> told;
+    const Job job({}, [&](const std::string& sentence) { told.push_back(sentence); });
+    frames.tell(job);
+    frames.tell(job.part(0.5f, 1));
+    EXPECT_EQ(told, std::vector<std::string>{"15 of 16 frames left out"});
+    std::erase_if(logged, [](auto& line) { return !line.starts_with("[frames] Left out: \"" ); });
+    ASSERT_EQ(logged.size(), frames.leftOut);
+    for (size_t i = 0; i < std::size(damages); ++i) {
+        EXPECT_NE(logged[i].find("frame_000"), std::string::npos);
+        EXPECT_NE(logged[i].find(damages[i].second), std::string::npos) << logged[i];
+    }
+}
+
+TEST_F(Frames, MostPhotographsSetTheSize) {
+    for (int i = 0; i < 4; ++i) record(i, pose(float(i), 0, 0));
+    image("frame_00000.jpg", 320, 240);
+    image("frame_00001.jpg");
+    image("frame_00002.jpg");
+    ASSERT_TRUE(writeFile(path("frame_00003.jpg"), "no picture"));
+    const auto all = LoadAll(folder.path()), seen = LoadAll(folder.path(), "", "", true);
+    ASSERT_EQ(all.size(), 4u);
+    EXPECT_EQ(all[0].camera.imageWidth, 640u);
+    EXPECT_TRUE(all[0].imagePath.empty() && all[3].imagePath.empty());
+    EXPECT_EQ(all.leftOut, 0u);
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].imagePath, path("frame_00001.jpg"));
+    EXPECT_EQ(seen.leftOut, 2u);
 }
 
 TEST_F(Frames, TellsWhyNothingLoads) {
@@ -115,8 +174,6 @@ TEST_F(Frames, TellsWhyNothingLoads) {
     EXPECT_EQ(reason([&] { LoadAll(folder.path()); }), " [LoadAll] Could not load an image for frames");
     EXPECT_EQ(reason([&] { LoadFramesAndImages(folder.path()); }), "Could not load an image for frames");
     image("frame_00000.jpg");
-    record(0, pose(0, 0, 0), {{"cameraPoseARFrame", {1, 2, 3}}});
-    EXPECT_NE(reason([&] { LoadAll(folder.path()); }).find("too few numbers"), std::string::npos);
     record(0, pose(0, 0, 0));
     fs::create_directory(path("zol"));
     for (auto [text, message] : {std::pair{"# Bundle\n1 2", "Unexpected EOF in bundle file"},
@@ -142,10 +199,10 @@ TEST_F(Frames, GpsNeedsAllThreeNumbers) {
 
 TEST_F(Frames, ResizedCopiesScaleTheIntrinsics) {
     record(0, pose(0, 0, 0));
-    image("frame_00000.jpg", 64, 48);
+    image("frame_00000.jpg");
     fs::create_directory(path("small"));
     EXPECT_THROW(LoadAllResized(folder.path(), path("small")), std::runtime_error);
-    image("small/frame_00000.jpg", 32, 24);
+    image("small/frame_00000.jpg", 320, 240);
     auto frames = LoadAllResized(folder.path(), path("small"));
     EXPECT_EQ(frames[0].camera.intrinsicsVector(), (std::vector<float>{250, 0, 160, 0, 250, 120, 0, 0, 1}));
     record(1, pose(0, 0, 0));

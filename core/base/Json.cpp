@@ -1,4 +1,4 @@
-#include "app/storage/Json.h"
+#include "core/base/Json.h"
 
 #include "core/base/OutputFile.h"
 
@@ -21,6 +21,26 @@ std::string utf8FromUtf16(std::string_view bytes, bool bigEndian) {
     return text;
 }
 
+bool isTooDeep(std::string_view text) {
+    constexpr int deepest = 100;
+    int depth = 0;
+    bool quoted = false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (quoted) {
+            if (c == '\\') ++i;
+            else quoted = c != '"';
+        } else if (c == '"') {
+            quoted = true;
+        } else if (c == '[' || c == '{') {
+            if (++depth > deepest) return true;
+        } else if (c == ']' || c == '}') {
+            --depth;
+        }
+    }
+    return false;
+}
+
 bool allFinite(const nlohmann::json& value) {
     if (value.is_number_float()) return std::isfinite(value.get<double>());
     if (value.is_structured()) for (const auto& item : value) if (!allFinite(item)) return false;
@@ -28,17 +48,23 @@ bool allFinite(const nlohmann::json& value) {
 }
 }
 
-Result<nlohmann::json> readJson(const std::filesystem::path& path) {
-    auto bytes = readFile(path);
-    if (!bytes) return bytes.failure();
-    std::string_view text = *bytes;
-    if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE"))
-        *bytes = utf8FromUtf16(text, text[0] == '\xFE');
+Result<nlohmann::json> parseJson(std::string_view text) {
+    std::string converted;
+    if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE")) text = converted = utf8FromUtf16(text, text[0] == '\xFE');
+    if (isTooDeep(text)) return Failure{"it is nested too deeply"};
     try {
-        return nlohmann::json::parse(*bytes);
+        return nlohmann::json::parse(text);
     } catch (const nlohmann::json::exception& error) {
-        return Failure{"\"" + path.string() + "\" is damaged: " + error.what()};
+        return Failure{error.what()};
     }
+}
+
+Result<nlohmann::json> readJson(const std::filesystem::path& path) {
+    auto text = readFile(path);
+    if (!text) return text.failure();
+    auto document = parseJson(*text);
+    if (!document) return Failure{"\"" + path.string() + "\" is damaged: " + document.reason()};
+    return document;
 }
 
 Result<void> writeJson(const std::filesystem::path& path, const nlohmann::json& document) {

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <filesystem>
 #include <optional>
+#include <string_view>
 
 /// The stored integer: 12 and 12.0, but neither 12.5 nor true nor a number beyond 64 bits.
 inline std::optional<int64_t> jsonInteger(const nlohmann::json& value) {
@@ -24,7 +25,11 @@ inline const nlohmann::json* jsonMember(const nlohmann::json& object, const char
     return found == object.end() ? nullptr : &*found;
 }
 
-/// Reads a JSON file in UTF-8 or UTF-16. Fails when the file can't be read or is no JSON document.
+/// Parses a document in UTF-8 or UTF-16. Every JSON text from outside goes through here: one that is nested more
+/// than 100 levels deep is refused, since whoever walks through it would run out of stack.
+Result<nlohmann::json> parseJson(std::string_view text);
+
+/// Reads a JSON file. Fails when the file can't be read or is no such document.
 Result<nlohmann::json> readJson(const std::filesystem::path& path);
 
 /// Writes a document indented, whole or not at all. A number that isn't finite is a failure:
