@@ -2,6 +2,7 @@
 
 #include "app/library/Thumbnails.h"
 #include "app/shell/DebugConsole.h"
+#include "app/shell/MainLoop.h"
 #include "app/shell/Shell.h"
 
 #include <QElapsedTimer>
@@ -83,6 +84,7 @@ Window::Window(int& count, char** arguments) : application_(prepare(count), argu
     engine_.addImageProvider("shadow", new ShadowImage);
     engine_.addImageProvider("scan", new Thumbnails);
     DebugConsole::get().listen();
+    MainLoop::start();
 }
 
 Window::~Window() {
