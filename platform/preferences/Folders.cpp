@@ -2,10 +2,13 @@
 
 #include "core/base/OutputFile.h"
 
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 #include <pwd.h>
 #include <sstream>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -28,24 +31,24 @@ fs::path configured(const char* variable, const fs::path& otherwise) {
 
 fs::path configFolder() { return configured("XDG_CONFIG_HOME", homeFolder() / ".config"); }
 
-/// The desktop writes a line such as XDG_DOCUMENTS_DIR="$HOME/Dokumente".
-fs::path desktopDocuments() {
+/// One of the desktop's folders. It writes a line such as XDG_DOCUMENTS_DIR="$HOME/Dokumente".
+fs::path desktopFolder(const std::string& variable, const char* otherwise) {
     auto dirs = readFile(configFolder() / "user-dirs.dirs");
     std::istringstream lines(dirs ? *dirs : "");
-    const std::string key = "XDG_DOCUMENTS_DIR=\"", home = "$HOME";
+    const std::string key = variable + "=\"", home = "$HOME";
     for (std::string line; std::getline(lines, line);) {
         if (!line.starts_with(key)) continue;
         std::string value = line.substr(key.size(), line.rfind('"') - key.size());
         if (value.starts_with(home)) return homeFolder().string() + value.substr(home.size());
         if (value.starts_with("/")) return value;
     }
-    return homeFolder() / "Documents";
+    return homeFolder() / otherwise;
 }
 }
 
 fs::path documentsFolder() {
     std::lock_guard lock(mutex);
-    if (chosen.empty()) chosen = configured("XDG_DOCUMENTS_DIR", desktopDocuments()) / "Orvalis";
+    if (chosen.empty()) chosen = configured("XDG_DOCUMENTS_DIR", desktopFolder("XDG_DOCUMENTS_DIR", "Documents")) / "Orvalis";
     return chosen;
 }
 
@@ -55,6 +58,24 @@ void setDocumentsFolder(fs::path folder) {
 }
 
 fs::path settingsFolder() { return configFolder() / "orvalis"; }
+
+fs::path downloadsFolder() { return configured("XDG_DOWNLOAD_DIR", desktopFolder("XDG_DOWNLOAD_DIR", "Downloads")); }
+
+fs::path cacheFolder() { return configured("XDG_CACHE_HOME", homeFolder() / ".cache") / "orvalis"; }
+
+fs::path applicationsFolder() { return configured("XDG_DATA_HOME", homeFolder() / ".local" / "share") / "applications"; }
+
+Result<fs::path> socketsFolder() {
+    // Without a session's own folder there is a shared one, where others may have been first.
+    const fs::path folder = configured("XDG_RUNTIME_DIR", fs::temp_directory_path() / ("runtime-" + std::to_string(getuid()))) / "orvalis";
+    for (const fs::path& made : {folder.parent_path(), folder}) {
+        struct stat found {};
+        if (mkdir(made.c_str(), 0700) != 0 && errno != EEXIST) return Failure{"Can't make \"" + made.string() + "\": " + std::strerror(errno)};
+        if (lstat(made.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != getuid() || found.st_mode & 077)
+            return Failure{"\"" + made.string() + "\" is open to others"};
+    }
+    return folder;
+}
 
 fs::path resourcesFolder() { return ORVALIS_RESOURCES; }
 

@@ -13,6 +13,18 @@ void setDocumentsFolder(std::filesystem::path folder);
 /// Where the program keeps its settings.
 std::filesystem::path settingsFolder();
 
+/// Where the desktop's browser saves files.
+std::filesystem::path downloadsFolder();
+
+/// What can be fetched or made again.
+std::filesystem::path cacheFolder();
+
+/// The user's own entries in the desktop's menu.
+std::filesystem::path applicationsFolder();
+
+/// Where the user's programs meet: nobody else can look in. It exists.
+Result<std::filesystem::path> socketsFolder();
+
 /// The files that come with the program.
 std::filesystem::path resourcesFolder();
 
