@@ -1,4 +1,4 @@
-#include "app/export/ExportUtils.h"
+#include "app/export/ExportTo.h"
 
 #include "bench/Benchmark.h"
 #include "tests/support/NoisyRoom.h"
@@ -49,7 +49,7 @@ void run() {
     for (const ExportFormat& format : exportFormats()) {
         if (format.type >= ExportType::POINTCLOUDS || format.type == ExportType::FOLDER || format.type == ExportType::OBJ) continue;
         fs::path file;
-        const double time = seconds([&] { file = format.write(*scan, {.appendDateToName = false, .folder = out}, {}).value()[0]; }, 2);
+        const double time = seconds([&] { file = exportTo(*scan, format, {.appendDateToName = false}, out).value()[0]; }, 2);
         std::printf("%-14s %7.2f s %7.0f MB\n", format.name().c_str(), time, double(fs::file_size(file)) / 1e6);
         fs::remove(file);
     }

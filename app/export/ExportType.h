@@ -24,9 +24,8 @@ struct ExportOptions {
     bool textureEnabled = true;           ///< the textured model, where there is one
     bool zipFilesEnabled = false;         ///< one archive instead of the files
     std::optional<std::string> modelName = {};  ///< for scans without a title, instead of the format's own default
-    bool appendDateToName = true;         ///< ends names with the time of day
+    /// Ends names with the time of day. Without it the name tells the format where several share an ending: "Chair_geo.las".
+    bool appendDateToName = true;
     bool forceDefaultTitle = false;       ///< the default name even for scans with a title
-    bool useTempDir = true;               ///< write into the temporary folder, else into the scan's
-    std::filesystem::path folder = {};    ///< where to write instead of either
     Density density = Density::Medium;    ///< of point clouds
 };

@@ -1,13 +1,10 @@
 #include "app/export/ExportUtils.h"
 
-#include "app/storage/AppSettings.h"
-#include "app/storage/FolderCopy.h"
 #include "core/base/OutputFile.h"
 #include "core/exporters/Collada.h"
 #include "core/exporters/MeshToCloud.h"
 #include "core/exporters/ModelUtils.h"
 #include "core/exporters/Stl.h"
-#include "core/exporters/ZipArchive.h"
 #include "core/exporters/fbx/FBXDocument.h"
 #include "core/exporters/gltf/GLTFModel.h"
 #include "platform/preferences/Folders.h"
@@ -18,20 +15,8 @@ namespace fs = std::filesystem;
 
 namespace {
 constexpr const char* notTextured = "Model has not been textured yet";
-
-fs::path folderFor(const Scan& scan, const ExportOptions& options) {
-    if (!options.folder.empty()) return options.folder;
-    return options.useTempDir ? fs::temp_directory_path() : scan.url;
-}
-
-fs::path outputFor(const Scan& scan, const ExportOptions& options, const char* extension, const char* defaultName = "model") {
-    auto name = [&](bool forceDefault) {
-        return scan.exportFileName(extension, options.modelName.value_or(defaultName), options.appendDateToName, forceDefault);
-    };
-    std::string file = name(options.forceDefaultTitle);
-    if (file.starts_with('.')) file = name(true);  // a title of signs that no file name takes
-    return folderFor(scan, options) / file;
-}
+constexpr const char* noModel = "No valid model found";
+constexpr const char *model = "textured_output.obj", *picture = "textured_output.jpg", *library = "textured_output.mtl";
 
 Result<ExportedFiles> outcome(const Result<void>& written, ExportedFiles files, const std::string& trouble = {}) {
     if (written) return files;
@@ -40,82 +25,145 @@ Result<ExportedFiles> outcome(const Result<void>& written, ExportedFiles files, 
 
 bool isTextured(const Scan& scan, const ExportOptions& options) { return options.textureEnabled && scan.hasTexturedModel(); }
 
-Result<ExportedFiles> exportUSDZ(const Scan& scan, const ExportOptions& options, const Job&) {
-    // The package's home is the scan's folder, from where it is also previewed.
-    const fs::path usdz = options.folder.empty() ? scan.usdzURL() : outputFor(scan, options, "usdz");
-    if (isTextured(scan, options))
-        return outcome(ModelUtils::exportTexturedUSDZ(scan.url / "textured_output.obj", scan.url / "textured_output.jpg", usdz), {usdz});
+/// The texture of a model that names it, as it goes along with the model.
+Result<fs::path> textureBeside(const Scan& scan, const ExportTarget& target) {
+    const fs::path texture = scan.url / picture;
+    if (target.archived) return texture;
+    OutputFile copy(target.file("jpg"));
+    std::error_code error;
+    if (copy.ok()) fs::copy_file(texture, copy.temporaryPath(), fs::copy_options::overwrite_existing, error);
+    if (error) return Failure{"Can't write \"" + target.file("jpg").string() + "\": " + error.message()};
+    if (auto written = copy.commit(); !written) return written.failure();
+    return target.file("jpg");
+}
+
+/// Copies an OBJ file. Its materials come from `materials`; without that, the lines that name some stay out.
+Result<void> copyObj(const fs::path& from, const fs::path& to, const std::string& materials, const Job& job) {
+    auto source = MappedFile::open(from);
+    if (!source) return source.failure();
+    const std::string_view text = source->text();
+    OutputFile file(to);
+    size_t copied = 0;
+    auto copyUntil = [&](size_t end) {
+        constexpr size_t step = 64 << 20;
+        while (copied < end && file.ok() && job.report(float(copied) / float(text.size()))) {
+            const size_t count = std::min(step, end - copied);
+            file.write(text.substr(copied, count));
+            copied += count;
+        }
+    };
+    for (size_t at = text.find("mtl"); at != text.npos; at = text.find("mtl", at)) {
+        const size_t line = text.rfind('\n', at) + 1, word = text.find_first_not_of(" \t", line);
+        const bool names = text.substr(word).starts_with("mtllib"), uses = text.substr(word).starts_with("usemtl");
+        at = std::min(text.find('\n', at), text.size() - 1) + 1;
+        if (!names && !(uses && materials.empty())) continue;
+        copyUntil(line);
+        if (names && !materials.empty()) file.write("mtllib " + materials + "\n");
+        copied = at;
+    }
+    copyUntil(text.size());
+    if (job.cancelled()) return Failure{"Cancelled"};
+    return file.commit();
+}
+
+/// Copies a material library that then names another picture.
+Result<void> copyMaterials(const fs::path& from, const fs::path& to, const std::string& texture) {
+    auto text = readFile(from);
+    if (!text) return text.failure();
+    for (size_t at = 0; (at = text->find(picture, at)) != text->npos; at += texture.size()) text->replace(at, std::string_view(picture).size(), texture);
+    return writeFile(to, *text);
+}
+
+Result<ExportedFiles> exportUSDZ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+    const fs::path usdz = target.file("usdz");
+    if (isTextured(scan, options)) return outcome(ModelUtils::exportTexturedUSDZ(scan.url / model, scan.url / picture, usdz), {usdz});
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{"No valid model found"};
+    if (!mesh) return Failure{noModel};
     return outcome(ModelUtils::exportUntexturedUSDZ(*mesh, usdz), {usdz});
 }
 
-Result<ExportedFiles> exportUSDC(const Scan& scan, const ExportOptions& options, const Job&) {
-    const fs::path usdc = outputFor(scan, options, "usdc"), texture = scan.url / "textured_output.jpg";
-    if (isTextured(scan, options))
-        return outcome(ModelUtils::exportTexturedUSDC(scan.url / "textured_output.obj", texture.filename(), usdc), {usdc, texture});
+Result<ExportedFiles> exportUSDC(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+    const fs::path usdc = target.file("usdc");
+    if (isTextured(scan, options)) {
+        auto texture = textureBeside(scan, target);
+        if (!texture) return texture.failure();
+        return outcome(ModelUtils::exportTexturedUSDC(scan.url / model, texture->filename(), usdc), {usdc, *texture});
+    }
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{"No valid model found"};
+    if (!mesh) return Failure{noModel};
     return outcome(ModelUtils::exportUntexturedUSDC(*mesh, usdc), {usdc});
 }
 
-Result<ExportedFiles> prepareModelForExport(const Scan& scan, bool binary, const ExportOptions& options) {
-    auto model = GLTFModel::initWithURL(scan.url / (isTextured(scan, options) ? "textured_output.obj" : "export.obj"));
-    if (!model) return model.failure();
-    const fs::path output = outputFor(scan, options, binary ? "glb" : "gltf");
-    return outcome(model->save(output), {output});
+/// GLB or glTF, as the extension says.
+Result<ExportedFiles> prepareModelForExport(const Scan& scan, const ExportOptions& options, const fs::path& output) {
+    const auto mesh = isTextured(scan, options) ? scan.url / model : scan.untexturedMeshURL();
+    if (!mesh) return Failure{noModel};
+    auto document = GLTFModel::initWithURL(*mesh);
+    if (!document) return document.failure();
+    return outcome(document->save(output), {output});
 }
-Result<ExportedFiles> exportGLB(const Scan& scan, const ExportOptions& options, const Job&) { return prepareModelForExport(scan, true, options); }
-Result<ExportedFiles> exportGLTF(const Scan& scan, const ExportOptions& options, const Job&) { return prepareModelForExport(scan, false, options); }
+Result<ExportedFiles> exportGLB(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+    return prepareModelForExport(scan, options, target.file("glb"));
+}
+Result<ExportedFiles> exportGLTF(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+    return prepareModelForExport(scan, options, target.file("gltf"));
+}
 
-Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, const Job&) {
+Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
     const bool textured = isTextured(scan, options);
-    const auto mesh = textured ? scan.url / "textured_output.obj" : scan.untexturedMeshURL();
-    if (!mesh) return Failure{"No valid model found"};
-    const fs::path output = outputFor(scan, options, "fbx");
-    return outcome(FBXExport(*mesh, output, textured ? scan.url / "textured_output.jpg" : fs::path(), true), {output});
+    const auto mesh = textured ? scan.url / model : scan.untexturedMeshURL();
+    if (!mesh) return Failure{noModel};
+    const fs::path output = target.file("fbx");
+    return outcome(FBXExport(*mesh, output, textured ? scan.url / picture : fs::path(), true), {output});
 }
 
-Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions& options, const Job&) {
+Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions&, const ExportTarget& target, const Job&) {
     const std::string trouble = "There was a problem exporting to STL";
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{trouble + ".\nNo valid file found"};
-    const fs::path output = outputFor(scan, options, "stl");
+    const fs::path output = target.file("stl");
     return outcome(convertObjToSTL(*mesh, output), {output}, trouble);
 }
 
-Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, const Job&) {
+Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
     const std::string trouble = "There was a problem exporting to DAE";
+    if (!options.textureEnabled) return Failure{"DAE files are always textured"};
     if (!scan.hasTexturedModel()) return Failure{notTextured};
     auto text = readFile(resourcesFolder() / "dae_textured_template.xml");
     if (!text) return Failure{trouble + ": " + text.reason()};
-    const fs::path output = outputFor(scan, options, "dae"), texture = scan.url / "textured_output.jpg";
-    return outcome(convertObjToDAE_textured(scan.url / "textured_output.obj", output, texture.filename(), std::move(*text)), {output, texture}, trouble);
+    auto texture = textureBeside(scan, target);
+    if (!texture) return texture.failure();
+    const fs::path output = target.file("dae");
+    return outcome(convertObjToDAE_textured(scan.url / model, output, texture->filename(), std::move(*text)), {output, *texture}, trouble);
 }
 
-Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const Job&) {
+Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     if (isTextured(scan, options)) {
-        ExportedFiles files;
-        for (const char* name : {"textured_output.obj", "textured_output.jpg", "textured_output.mtl"}) files.push_back(scan.url / name);
-        return files;
+        if (target.archived) return ExportedFiles{scan.url / model, scan.url / picture, scan.url / library};
+        auto texture = textureBeside(scan, target);
+        if (!texture) return texture.failure();
+        const ExportedFiles files{target.file("obj"), *texture, target.file("mtl")};
+        auto copied = copyMaterials(scan.url / library, files[2], texture->filename());
+        return outcome(copied ? copyObj(scan.url / model, files[0], files[2].filename(), job) : copied, files);
     }
     const auto mesh = options.textureEnabled ? scan.untexturedMeshURL() : scan.meshURL();
-    if (!mesh) return Failure{"No valid model found"};
-    return ExportedFiles{*mesh};
+    if (!mesh) return Failure{noModel};
+    const fs::path output = target.archived ? target.folder / mesh->filename() : target.file("obj");
+    return outcome(copyObj(*mesh, output, {}, job), {output});
 }
 
-Result<ExportedFiles> exportFolder(const Scan& scan, const ExportOptions&, const Job&) { return ExportedFiles{scan.url}; }
+Result<ExportedFiles> exportFolder(const Scan& scan, const ExportOptions&, const ExportTarget&, const Job&) { return ExportedFiles{scan.url}; }
 
 template <ExportType type>
-Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& options, const Job& job) {
+Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     if (type == ExportType::POINTCLOUD_LAS_GEO && !scan.location())
         return Failure{"This feature requires GPS information.\nEnable GPS tagging from the settings view"};
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{"No valid model found"};
-    const fs::path output = outputFor(scan, options, analyticsName(type).substr(0, 3).c_str(), "point_cloud");
+    if (!mesh) return Failure{noModel};
+    const fs::path output = target.file(analyticsName(type).substr(0, 3));
     const PointCloudExportOptions flags{type == ExportType::POINTCLOUD_XYZRGB, type == ExportType::POINTCLOUD_XYZRGB_SPACES,
                                         type == ExportType::POINTCLOUD_LAS_GEO};
-    return outcome(convert_mesh_to_cloud(*mesh, scan.url / "textured_output.jpg", output, voxelSize(options.density), flags, job), {output});
+    return outcome(convert_mesh_to_cloud(*mesh, scan.url / picture, output, voxelSize(options.density), flags, job), {output});
 }
 
 using enum ExportType;
@@ -139,37 +187,6 @@ constexpr ExportFormat formats[] = {
     {POINTCLOUD_XYZ, "XYZ no color", "XYZ comma separated x,y,z", "xyz", exportPointCloud<POINTCLOUD_XYZ>},
     {POINTCLOUD_XYZRGB_SPACES, "XYZ color, space delimited", "x y z r g b   color 0-255", "xyz", exportPointCloud<POINTCLOUD_XYZRGB_SPACES>},
 };
-
-bool sameContent(const fs::path& a, const fs::path& b) {
-    auto first = MappedFile::open(a), second = MappedFile::open(b);
-    return first && second && first->text() == second->text();
-}
-
-/// A copy that isn't in place yet.
-Result<OutputFile> prepareCopy(const fs::path& from, const fs::path& to) {
-    OutputFile copy(to);
-    std::error_code error;
-    if (copy.ok()) fs::copy_file(from, copy.temporaryPath(), fs::copy_options::overwrite_existing, error);
-    if (error) return Failure{"Can't write \"" + to.string() + "\": " + error.message()};
-    if (auto closed = copy.close(); !closed) return closed.failure();
-    return copy;
-}
-
-Result<ExportedFiles> deliverFolder(const fs::path& folder, const fs::path& destination) try {
-    const fs::path target = destination / folder.filename();
-    const Failure taken{"\"" + target.string() + "\" exists already"};
-    if (fs::exists(fs::symlink_status(target))) return taken;
-    const TemporaryFolder work(destination);
-    const fs::path copy = work.path() / "copy";
-    fs::create_directory(copy);
-    copyFolder(folder, copy);
-    const int error = renameToFree(copy, target);
-    if (error == EEXIST || error == ENOTEMPTY) return taken;
-    if (error) throw fs::filesystem_error("rename", target, {error, std::generic_category()});
-    return ExportedFiles{target};
-} catch (const fs::filesystem_error& error) {
-    return Failure{"Can't copy the scan into \"" + destination.string() + "\": " + error.code().message()};
-}
 }
 
 std::string ExportFormat::name() const {
@@ -180,43 +197,8 @@ std::string ExportFormat::name() const {
 
 std::span<const ExportFormat> exportFormats() { return formats; }
 
-bool zipsAlways(const Scan& scan, ExportType type) {
-    return (type == OBJ || type == DAE) && AppSettings::alwaysZipObjFiles.get() && scan.hasTexturedModel();
-}
-
-Result<ExportedFiles> deliver(const Scan& scan, const ExportedFiles& files, const ExportOptions& options, const fs::path& destination, const Job& job) {
-    if (options.zipFilesEnabled) {
-        ExportOptions there = options;
-        there.folder = destination;
-        const fs::path archive = outputFor(scan, there, "zip", "archive");
-        return outcome(writeZipArchive(files, archive, job), {archive});
-    }
-    if (files.size() == 1 && files[0] == scan.url) return deliverFolder(scan.url, destination);
-
-    std::vector<OutputFile> copies;
-    std::vector<std::pair<fs::path, fs::path>> moves;
-    ExportedFiles targets;
-    for (const fs::path& file : files) {
-        const fs::path target = targets.emplace_back(destination / file.filename());
-        if (file.parent_path() != scan.url) {
-            moves.emplace_back(file, target);
-            continue;
-        }
-        std::error_code error;
-        const bool present = fs::exists(target, error);
-        if (present && sameContent(file, target)) continue;
-        if (present)  // the scan's own files are called the same in all scans
-            return Failure{"\"" + target.string() + "\" belongs to another export: choose another folder or a ZIP archive"};
-        auto copy = prepareCopy(file, target);
-        if (!copy) return copy.failure();
-        copies.push_back(std::move(*copy));
-    }
-    for (OutputFile& copy : copies)
-        if (auto placed = copy.commit(); !placed) return placed.failure();
-    for (const auto& [from, to] : moves) {
-        std::error_code error;
-        fs::rename(from, to, error);
-        if (error) return Failure{"Can't write \"" + to.string() + "\": " + error.message()};
-    }
-    return targets;
+const ExportFormat& exportFormat(ExportType type) {
+    auto found = std::find_if(std::begin(formats), std::end(formats), [&](const ExportFormat& format) { return format.type == type; });
+    assert(found != std::end(formats));
+    return *found;
 }

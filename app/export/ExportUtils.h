@@ -9,14 +9,23 @@
 
 using ExportedFiles = std::vector<std::filesystem::path>;
 
+/// Where a format's files go.
+struct ExportTarget {
+    std::filesystem::path folder;
+    std::string name;       ///< of the files, without ending; those that belong together share it
+    bool archived = false;  ///< they will be packed: files that the scan has keep their names and may stay where they are
+
+    std::filesystem::path file(const std::string& extension) const { return folder / (name + "." + extension); }
+};
+
 /// One format that a scan can be written in.
 struct ExportFormat {
     ExportType type;
     const char* title;
     const char* subtitle;   ///< when to choose it
     const char* extension;  ///< of the first file; empty for the folder
-    /// The files in the order in which they are shared. Those that the scan has anyway stay in its folder.
-    Result<ExportedFiles> (*write)(const Scan& scan, const ExportOptions& options, const Job& job);
+    /// The files in the order in which they are shared. `exportTo` calls it.
+    Result<ExportedFiles> (*write)(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job);
 
     /// What the command line calls it: "las-geo".
     std::string name() const;
@@ -24,11 +33,4 @@ struct ExportFormat {
 
 /// All formats, in the order in which they are listed.
 std::span<const ExportFormat> exportFormats();
-
-/// Whether this export gets zipped without being asked to: textured models of several files, unless the settings differ.
-bool zipsAlways(const Scan& scan, ExportType type);
-
-/// Puts exported files into `destination`, zipped into one archive if the options say so. The scan's own files are
-/// copied; the others move, so they must lie on the same disk. No other export's texture or folder is replaced.
-Result<ExportedFiles> deliver(const Scan& scan, const ExportedFiles& files, const ExportOptions& options,
-                              const std::filesystem::path& destination, const Job& job = {});
+const ExportFormat& exportFormat(ExportType type);

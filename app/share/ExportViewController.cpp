@@ -1,9 +1,9 @@
 #include "app/share/ExportViewController.h"
 
+#include "app/export/ExportTo.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/storage/AppSettings.h"
-#include "core/base/OutputFile.h"
 #include "platform/preferences/Preferences.h"
 
 #include <QDesktopServices>
@@ -39,21 +39,13 @@ ExportViewController::ExportViewController(std::shared_ptr<Scan> scan)
 void ExportViewController::exportSelected(const ExportFormat& format) {
     logEvent("share_mesh");
     logEvent(("share_mesh_" + analyticsName(format.type)).c_str());
-    ExportOptions options{.textureEnabled = textured_,
-                          .zipFilesEnabled = AppSettings::shareZippingEnabled.get() || (textured_ && zipsAlways(*currentScan_, format.type)),
-                          .density = density_};
-    runWithHud("Exporting", [scan = currentScan_, &format, options, folder = fs::path(folder_.toStdString())](const Job& job) mutable -> Result<ExportedFiles> {
-        std::error_code error;
-        fs::create_directories(folder, error);
-        if (!fs::is_directory(folder, error)) return Failure{"\"" + folder.string() + "\" is not a folder"};
-        try {
-            TemporaryFolder work(fs::absolute(folder));
-            options.folder = work.path();
-            auto files = format.write(*scan, options, job.part(0, 0.7f));
-            return files ? deliver(*scan, *files, options, folder, job.part(0.7f, 1)) : files;
-        } catch (const fs::filesystem_error& failed) {
-            return Failure{"Can't write into \"" + folder.string() + "\": " + failed.code().message()};
-        }
+    // Some formats have their texture whatever the switch says.
+    const bool always = format.type == ExportType::GLTF || format.type == ExportType::GLB || format.type == ExportType::DAE;
+    const ExportOptions options{.textureEnabled = textured_ || always,
+                                .zipFilesEnabled = AppSettings::shareZippingEnabled.get() || zipsAlways(*currentScan_, format.type),
+                                .density = density_};
+    runWithHud("Exporting", [scan = currentScan_, &format, options, folder = fs::path(folder_.toStdString())](const Job& job) {
+        return exportTo(*scan, format, options, folder, job);
     }, [folder = folder_](const Result<ExportedFiles>& files) {
         if (!files) {
             if (files.reason() != "Cancelled") Shell::get().alert("Alert", "There was an error: " + text(files.reason()));

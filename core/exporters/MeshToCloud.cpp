@@ -14,6 +14,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 using Eigen::Vector2f, Eigen::Vector3f;
@@ -34,23 +36,41 @@ private:
     uint64_t state_;
 };
 
+constexpr double bytesPerPoint = 2 * sizeof(ColorPoint) + 16;  // while a cloud is thinned
+
 class Sampler {
 public:
     Sampler(const SimpleObjMesh& mesh, const Pixels8& image, float voxelSize) : mesh_(mesh), image_(image), voxelSize_(voxelSize) {}
 
-    Result<ColorCloud> sample() const {
+    /// One point for every cube that the surface passes. Thins in between, since a mesh may have far more faces than the cloud points.
+    Result<ColorCloud> sample(const Job& job) const {
         std::vector<double> counts(mesh_.numFaces());
         parallelFor(counts.size(), [&](size_t face) { counts[face] = count(face); }, 4096);
-        double total = 0;
-        for (double& count : counts) total += std::exchange(count, total);
-        if (!(total < 4e9)) return Failure{"The model is too large for so dense a cloud"};
+        double surface = 0;
+        for (size_t face = 0; face < counts.size(); ++face) surface += counts[face] > 1 ? counts[face] : 0;
+        const double memory = double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGE_SIZE));
+        if (!(surface < 4e9 && surface * bytesPerPoint < memory)) return Failure{"The model is too large for so dense a cloud"};
+
+        constexpr size_t batch = 4 << 20;
         ColorCloud cloud;
-        cloud.resize(size_t(total));
-        parallelFor(counts.size(), [&](size_t face) {
-            const size_t end = face + 1 < counts.size() ? size_t(counts[face + 1]) : cloud.size();
-            fill(face, cloud.data() + size_t(counts[face]), cloud.data() + end);
-        }, 1024);
-        return cloud;
+        size_t thinAt = batch;
+        std::vector<size_t> starts;
+        for (size_t begin = 0; begin < counts.size();) {
+            size_t size = cloud.size(), end = begin;
+            starts.clear();
+            for (; end < counts.size() && size - cloud.size() < batch; ++end) starts.push_back(std::exchange(size, size + size_t(counts[end])));
+            cloud.resize(size);
+            parallelFor(starts.size(), [&](size_t i) {
+                fill(begin + i, cloud.data() + starts[i], cloud.data() + (i + 1 < starts.size() ? starts[i + 1] : size));
+            }, 1024);
+            begin = end;
+            if (!job.report(float(begin) / float(counts.size()))) return Failure{"Cancelled"};
+            if (size > thinAt && begin < counts.size()) {
+                cloud = thinned(cloud, voxelSize_);
+                thinAt = std::max(batch, 2 * cloud.size());
+            }
+        }
+        return thinned(cloud, voxelSize_);
     }
 
 private:
@@ -176,11 +196,9 @@ Result<void> convert_mesh_to_cloud(const fs::path& obj, const fs::path& texture,
         image = std::move(*read);
     }
     if (!job.report(0.3f)) return Failure{"Cancelled"};
-    auto sampled = Sampler(mesh, image, voxelSize).sample();
-    if (!sampled) return sampled.failure();
-    if (!job.report(0.5f)) return Failure{"Cancelled"};
-    const ColorCloud cloud = thinned(*sampled, voxelSize);
-    logFormat(" >> Filtered cloud from %zu points to %zu points ", sampled->size(), cloud.size());
+    auto cloud = Sampler(mesh, image, voxelSize).sample(job.part(0.3f, 0.7f));
+    if (!cloud) return cloud.failure();
+    logFormat(" >> Filtered cloud has %zu points ", cloud->size());
     if (!job.report(0.7f)) return Failure{"Cancelled"};
-    return saveCloud(cloud, output, options, obj.parent_path());
+    return saveCloud(*cloud, output, options, obj.parent_path());
 }

@@ -6,6 +6,8 @@
 #include "core/exporters/Deflate.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <ctime>
 #include <minizip/zip.h>
 #include <sys/stat.h>
@@ -92,9 +94,10 @@ Result<void> writeZipArchive(const std::vector<fs::path>& items, const fs::path&
     for (const Item& file : files) total += file.size;
     OutputFile out(archive);
     if (!out.ok()) return out.commit();
-    const Failure unwritable{"Can't write \"" + archive.string() + "\": the disk may be full"};
+    auto unwritable = [&] { return Failure{"Can't write \"" + archive.string() + "\": " + std::strerror(errno ? errno : EIO)}; };
+    errno = 0;
     zipFile zip = zipOpen64(out.temporaryPath().c_str(), APPEND_STATUS_CREATE);
-    if (!zip) return unwritable;
+    if (!zip) return unwritable();
     bool written = true;
     try {
         for (const Item& file : files)
@@ -104,7 +107,7 @@ Result<void> writeZipArchive(const std::vector<fs::path>& items, const fs::path&
         throw;
     }
     written = zipClose(zip, nullptr) == ZIP_OK && written;
-    return written ? out.commit() : unwritable;
+    return written ? out.commit() : unwritable();
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't read \"" + error.path1().string() + "\": " + error.code().message()};
 } catch (const std::exception& error) {

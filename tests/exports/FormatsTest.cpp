@@ -1,4 +1,4 @@
-#include "app/export/ExportUtils.h"
+#include "app/export/ExportTo.h"
 
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
@@ -107,16 +107,12 @@ class Format : public testing::TestWithParam<ExportFormat> {};
 
 TEST_P(Format, IsReadByOthersAsItWentIn) {
     const BoxScan box;
-    const TemporaryFolder work(box.documents.path()), out;
+    const TemporaryFolder out;
     const ExportFormat& format = GetParam();
-    const ExportOptions options{.appendDateToName = false, .folder = work.path()};
-    auto written = format.write(*box.open(), options, {});
-    ASSERT_TRUE(written) << written.reason();
-    auto files = deliver(*box.open(), *written, options, out.path());
+    auto files = exportTo(*box.open(), format, {.appendDateToName = false}, out.path());
     ASSERT_TRUE(files) << files.reason();
     if (format.type == ExportType::FOLDER) {
         EXPECT_TRUE(fs::exists(out.path() / "box" / "frame_00004.json"));
-        EXPECT_FALSE(deliver(*box.open(), *written, options, out.path()));  // replaces no folder
         return;
     }
     EXPECT_EQ(files->at(0).extension(), std::string(".") + format.extension);
@@ -155,13 +151,9 @@ TEST_P(Format, FailsWithoutATraceOnAFullDiskAndOnADamagedModel) {
     const BoxScan box;
     const TemporaryFolder out;
     const ExportFormat& format = GetParam();
-    const ExportOptions options{.appendDateToName = false, .folder = out.path()};
     const fs::path earlier = out.path() / (std::string("My_Box.") + format.extension);
     ASSERT_TRUE(writeFile(earlier, "earlier"));
-    auto run = [&] {
-        auto written = format.write(*box.open(), options, {});
-        return written ? deliver(*box.open(), *written, options, out.path()) : written;
-    };
+    auto run = [&] { return exportTo(*box.open(), format, {.appendDateToName = false}, out.path()); };
     auto expectNoTrace = [&] {
         EXPECT_EQ(readFile(earlier).value(), "earlier");
         EXPECT_EQ(std::distance(fs::directory_iterator(out.path()), {}), 1);
@@ -175,7 +167,10 @@ TEST_P(Format, FailsWithoutATraceOnAFullDiskAndOnADamagedModel) {
     setrlimit(RLIMIT_FSIZE, &small);
     auto full = run();
     setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_FALSE(full);
+    ASSERT_FALSE(full);
+    EXPECT_NE(full.reason().find("\"" + out.path().string()), std::string::npos) << full.reason();
+    EXPECT_EQ(full.reason().find(".writing-", full.reason().find(out.path()) + out.path().string().size()), std::string::npos) << full.reason();
+    EXPECT_NE(full.reason().find("File too large"), std::string::npos) << full.reason();
     expectNoTrace();
 
     if (format.type == ExportType::FOLDER || format.type == ExportType::OBJ) return;  // copied as they are
@@ -194,36 +189,71 @@ INSTANTIATE_TEST_SUITE_P(All, Format, testing::ValuesIn(exportFormats().begin(),
 
 TEST(Export, UntexturedPackageHoldsTheShapeAlone) {
     const BoxScan box;
-    auto files = exportFormats()[0].write(*box.open(), {.textureEnabled = false}, {});
+    const TemporaryFolder out;
+    auto files = exportTo(*box.open(), exportFormat(ExportType::USDZ), {.textureEnabled = false}, out.path());
     ASSERT_TRUE(files) << files.reason();
-    EXPECT_EQ(files->at(0), box.folder / "My_Box.usdz");
-    EXPECT_TRUE(fs::exists(box.folder / "textured_output.usdc"));
+    EXPECT_EQ(files->at(0), out.path() / "My_Box.usdz");
     auto facts = check("usdz", files->at(0));
     EXPECT_EQ(facts["faces"], "12");
     EXPECT_EQ(facts["textures"], "none");
 }
 
+TEST(Export, UntexturedObjNamesNoMaterials) {
+    const BoxScan box;
+    const TemporaryFolder out;
+    auto files = exportTo(*box.open(), exportFormat(ExportType::OBJ), {.textureEnabled = false, .appendDateToName = false}, out.path());
+    ASSERT_TRUE(files) << files.reason();
+    ASSERT_EQ(files->size(), 1u);
+    EXPECT_EQ(check("obj", files->at(0))["faces"], "12");
+    EXPECT_EQ(readFile(files->at(0))->find("mtl"), std::string::npos);
+}
+
 TEST(Export, ZipsFilesAndFolders) {
     const BoxScan box;
     const TemporaryFolder out;
-    for (const fs::path& item : {box.folder / "textured_output.obj", box.folder}) {
-        auto zipped = deliver(*box.open(), {item}, {.zipFilesEnabled = true, .appendDateToName = false}, out.path());
+    for (ExportType type : {ExportType::OBJ, ExportType::FOLDER}) {
+        auto zipped = exportTo(*box.open(), exportFormat(type), {.zipFilesEnabled = true, .appendDateToName = false}, out.path());
         ASSERT_TRUE(zipped) << zipped.reason();
-        EXPECT_EQ(zipped->at(0).filename(), "My_Box.zip");
+        EXPECT_EQ(zipped->at(0).filename(), type == ExportType::OBJ ? "My_Box_obj.zip" : "My_Box_folder.zip");
         const std::string unpack = "python3 -m zipfile -e " + zipped->at(0).string() + " " + out.path().string();
         ASSERT_EQ(std::system(unpack.c_str()), 0);
-        EXPECT_EQ(std::system(("diff -r " + item.string() + " " + (out.path() / item.filename()).string()).c_str()), 0);
+    }
+    EXPECT_EQ(std::system(("diff -r " + box.folder.string() + " " + (out.path() / "box").string()).c_str()), 0);
+    for (const char* name : {"textured_output.obj", "textured_output.jpg", "textured_output.mtl"})
+        EXPECT_EQ(readFile(out.path() / name).value(), readFile(box.folder / name).value());
+}
+
+TEST(Export, TwoScansOfOneTitleShareAFolder) {
+    const BoxScan box, other;
+    ASSERT_TRUE(writeJpeg(other.folder / "textured_output.jpg", Pixels8(96, 16, 3), 100));
+    std::string moved = readFile(other.folder / "textured_output.obj").value();
+    ASSERT_TRUE(writeFile(other.folder / "textured_output.obj", moved.replace(moved.find("v -0.5"), 6, "v -0.6")));
+    const TemporaryFolder out;
+    for (const ExportFormat& format : exportFormats()) {
+        std::vector<ExportedFiles> all;
+        for (const BoxScan* scan : {&box, &other, &box}) {
+            auto files = exportTo(*scan->open(), format, {.appendDateToName = false}, out.path());
+            ASSERT_TRUE(files) << files.reason();
+            all.push_back(*files);
+        }
+        EXPECT_NE(all[0], all[1]) << format.title;
+        EXPECT_TRUE(all[0] == all[2] || format.type == ExportType::POINTCLOUD_E57) << format.title;  // which holds the time
+        if (format.type == ExportType::FOLDER) continue;
+        for (int i : {0, 1}) check(checkerOf(format.extension), all[size_t(i)][0]);
     }
 }
 
-TEST(Export, NeverMixesTheTexturesOfTwoScans) {
-    const BoxScan box, other;
-    const TemporaryFolder out;
-    const ExportedFiles texture{box.folder / "textured_output.jpg"}, another{other.folder / "textured_output.jpg"};
-    ASSERT_TRUE(writeFile(another[0], "another"));
-    ASSERT_TRUE(deliver(*box.open(), texture, {}, out.path()));
-    ASSERT_TRUE(deliver(*box.open(), texture, {}, out.path()));
-    EXPECT_FALSE(deliver(*other.open(), another, {}, out.path()));
+TEST(Export, CancelledRunLeavesNothing) {
+    const BoxScan box;
+    for (const ExportFormat& format : exportFormats()) {
+        const TemporaryFolder out;
+        Job job;
+        job.cancel();
+        auto files = exportTo(*box.open(), format, {}, out.path(), job);
+        ASSERT_FALSE(files) << format.title;
+        EXPECT_EQ(files.reason(), "Cancelled");
+        EXPECT_TRUE(fs::is_empty(out.path())) << format.title;
+    }
 }
 
 TEST(Export, TypesAreToldApartByTheirNames) {

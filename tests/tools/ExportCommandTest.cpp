@@ -14,7 +14,7 @@ TEST(ExportCommand, WritesWhereItIsToldTo) {
     EXPECT_EQ(runCommandLine({"export", scan, "--to", "stl", "--out", out}), 0);
     EXPECT_EQ(fs::file_size(out + "/chair.stl"), 134u);
     EXPECT_EQ(runCommandLine({"export", scan, "--to", "obj", "--zip", "--out", out}), 0);
-    EXPECT_TRUE(fs::exists(out + "/chair.zip"));
+    EXPECT_TRUE(fs::exists(out + "/chair_obj.zip"));
 
     EXPECT_EQ(runCommandLine({"export", scan, "--to", "docx"}), 2);
     EXPECT_EQ(runCommandLine({"export", scan, "--to", "ply", "--density", "some"}), 2);

@@ -1,8 +1,7 @@
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
-#include "app/export/ExportUtils.h"
-#include "core/base/OutputFile.h"
+#include "app/export/ExportTo.h"
 #include "core/exporters/ProjectCloud.h"
 
 #include <nlohmann/json.hpp>
@@ -50,28 +49,15 @@ void exportScan(const Arguments& arguments) {
     const Density density = densityOf(arguments);
     if (arguments.words.empty()) throw UsageError("Which scan?");
     const auto scan = openScan(arguments.words[0]);
-    const fs::path destination = arguments.text("out", ".");
-    std::error_code error;
-    fs::create_directories(destination, error);
-    if (!fs::is_directory(destination, error)) throw CommandError("\"" + destination.string() + "\" is not a folder");
-
-    const Job job = terminalJob("Exporting");
-    std::optional<TemporaryFolder> work;
-    try {
-        work.emplace(fs::absolute(destination));
-    } catch (const fs::filesystem_error& failed) {
-        throw CommandError("Can't write into \"" + destination.string() + "\": " + failed.code().message());
-    }
-    ExportOptions options{.textureEnabled = !arguments.has("untextured"), .zipFilesEnabled = arguments.has("zip"),
-                          .modelName = scan->url.filename(), .appendDateToName = false, .folder = work->path(), .density = density};
-    const ExportedFiles files = orThrow(format.write(*scan, options, job.part(0, 0.7f)));
-    const ExportedFiles delivered = orThrow(deliver(*scan, files, options, destination, job.part(0.7f, 1)));
+    const ExportOptions options{.textureEnabled = !arguments.has("untextured"), .zipFilesEnabled = arguments.has("zip"),
+                                .modelName = scan->url.filename(), .appendDateToName = false, .density = density};
+    const ExportedFiles files = orThrow(exportTo(*scan, format, options, arguments.text("out", "."), terminalJob("Exporting")));
     if (wantsJson()) {
         nlohmann::json paths = nlohmann::json::array();
-        for (const fs::path& file : delivered) paths.push_back(file.string());
+        for (const fs::path& file : files) paths.push_back(file.string());
         return printJson({{"format", format.name()}, {"files", paths}});
     }
-    for (const fs::path& file : delivered) std::puts(file.lexically_normal().c_str());
+    for (const fs::path& file : files) std::puts(file.lexically_normal().c_str());
 }
 
 void makeCloud(const Arguments& arguments) {

@@ -1,0 +1,177 @@
+#include "app/export/ExportTo.h"
+
+#include "app/storage/AppSettings.h"
+#include "app/storage/FolderCopy.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/exporters/ZipArchive.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <new>
+
+namespace fs = std::filesystem;
+
+namespace {
+const Failure cancelled{"Cancelled"};
+
+/// What an export's files are called without their ending, or the archive that holds them.
+std::string baseName(const Scan& scan, const ExportFormat& format, const ExportOptions& options, bool archive) {
+    const bool cloud = format.type > ExportType::POINTCLOUDS;
+    const std::string otherwise = options.modelName.value_or(archive ? "archive" : cloud ? "point_cloud" : "model");
+    const std::string title = scan.exportFileName({}, otherwise);
+    const bool noTitle = title.empty() || title[0] == '.';  // only signs that no file name takes
+    const bool withTime = options.appendDateToName && (archive || format.type != ExportType::USDZ);  // a package is known by its title
+    std::string name = scan.exportFileName({}, otherwise, withTime, options.forceDefaultTitle || noTitle);
+    if (!options.appendDateToName) {
+        std::string kind = format.name();
+        if (!archive) kind.erase(0, std::string_view(format.extension).size());  // "las-geo" and "xyzrgb" begin with their endings
+        if (!kind.empty() && kind[0] != '-') kind.insert(0, "-");
+        std::replace(kind.begin(), kind.end(), '-', '_');
+        name += kind;
+    }
+    return whitespaceToUnderscores(name);  // OBJ files name their neighbours, and many readers stop at a blank
+}
+
+/// "Chair 2". Names that stand within a file have no blank.
+std::string numbered(const std::string& name, int number, char separator) {
+    return number == 1 ? name : name + separator + std::to_string(number);
+}
+
+bool sameFile(const fs::path& a, const fs::path& b) {
+    std::error_code error;
+    if (fs::file_size(a, error) != fs::file_size(b, error) || error) return false;
+    auto first = MappedFile::open(a), second = MappedFile::open(b);
+    return first && second && first->text() == second->text();
+}
+
+std::vector<fs::path> contents(const fs::path& folder) {
+    std::vector<fs::path> names;
+    for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
+        if (entry->path().filename().string().starts_with(".writing-")) entry.disable_recursion_pending();
+        else names.push_back(entry->path().lexically_relative(folder));
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+/// Whether two files, or two folders with all they hold, are the same.
+bool same(const fs::path& a, const fs::path& b) {
+    if (!fs::is_directory(a)) return fs::is_regular_file(b) && sameFile(a, b);
+    if (!fs::is_directory(b)) return false;
+    const auto names = contents(a);
+    return names == contents(b) && std::all_of(names.begin(), names.end(), [&](const fs::path& name) {
+        return fs::is_directory(a / name) ? fs::is_directory(b / name) : sameFile(a / name, b / name);
+    });
+}
+
+/// Moves files to where no other file is or an equal one. False when a name is taken; then nothing has moved.
+bool place(const ExportedFiles& made, const ExportedFiles& targets) {
+    std::vector<size_t> moved;
+    auto takeBack = [&] {
+        std::error_code ignored;
+        for (size_t i : moved) fs::rename(targets[i], made[i], ignored);
+    };
+    for (size_t i = 0; i < made.size(); ++i) {
+        const int error = renameToFree(made[i], targets[i]);
+        if (!error) {
+            moved.push_back(i);
+            continue;
+        }
+        const bool taken = error == EEXIST || error == ENOTEMPTY || error == ENOTDIR || error == EISDIR;
+        if (taken && same(made[i], targets[i])) continue;
+        takeBack();
+        if (!taken) throw fs::filesystem_error("rename", targets[i], {error, std::generic_category()});
+        return false;
+    }
+    return true;
+}
+
+void copyFolder(const fs::path& from, const fs::path& to, const Job& job) {
+    std::vector<fs::path> files;
+    fs::create_directory(to);
+    for (const fs::path& name : contents(from)) {
+        if (fs::is_directory(fs::symlink_status(from / name))) fs::create_directory(to / name);
+        else files.push_back(name);
+    }
+    std::atomic<size_t> done = 0;
+    parallelFor(files.size(), [&](size_t i) {
+        if (job.report(float(done++) / float(files.size()))) fs::copy(from / files[i], to / files[i], fs::copy_options::copy_symlinks);
+    }, 8);
+}
+
+/// The work's folders are hidden ones: the user knows where the files would have been.
+std::string withoutHidden(std::string text, const fs::path& work, const fs::path& folder) {
+    const std::string hidden = work.string(), known = folder.string();
+    for (size_t at = 0; (at = text.find(hidden, at)) != text.npos; at += known.size()) {
+        text.replace(at, hidden.size(), known);
+        const size_t inner = at + known.size();  // a writer's own
+        if (text.compare(inner, 10, "/.writing-") == 0) text.erase(inner, text.find_first_of("/\"", inner + 1) - inner);
+    }
+    return text;
+}
+
+Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const ExportFormat& format, const ExportOptions& options,
+                                 const fs::path& folder, const Job& job) {
+    const std::string name = baseName(scan, format, options, false);
+    ExportTarget target{work, name, options.zipFilesEnabled};
+    auto made = format.write(scan, options, target, job.part(0, 0.7f));
+    if (!made) return made;
+    if (made->empty()) return Failure{"There is nothing to export"};
+    if (job.cancelled()) return cancelled;
+
+    if (options.zipFilesEnabled) {
+        const fs::path archive = work / (baseName(scan, format, options, true) + ".zip");
+        if (auto packed = writeZipArchive(*made, archive, job.part(0.7f, 1)); !packed) return packed.failure();
+        made = ExportedFiles{archive};
+    } else if (format.type == ExportType::FOLDER) {
+        const fs::path copy = work / scan.url.filename();
+        copyFolder(scan.url, copy, job.part(0.7f, 1));
+        made = ExportedFiles{copy};
+    }
+
+    const bool together = made->size() > 1;
+    for (int number = 1;; ++number) {
+        if (job.cancelled()) return cancelled;
+        ExportedFiles targets;
+        for (const fs::path& file : *made) {
+            const std::string ending = fs::is_directory(file) ? "" : file.extension().string();
+            const std::string base = together ? name : ending.empty() ? file.filename().string() : file.stem().string();
+            targets.push_back(folder / (numbered(base, number, together ? '_' : ' ') + ending));
+        }
+        if (together && number > 1) {  // they name each other
+            target.name = numbered(name, number, '_');
+            for (const fs::path& file : *made) fs::remove(file);
+            made = format.write(scan, options, target, job.part(0.7f, 1));
+            if (!made) return made;
+        }
+        if (place(*made, targets)) return targets;
+    }
+}
+}
+
+bool zipsAlways(const Scan& scan, ExportType type) {
+    return (type == ExportType::OBJ || type == ExportType::DAE) && AppSettings::alwaysZipObjFiles.get() && scan.hasTexturedModel();
+}
+
+Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
+    const std::string unwritable = "Can't write into \"" + folder.string() + "\": ";
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (!fs::is_directory(folder)) return Failure{error ? unwritable + error.message() : "\"" + folder.string() + "\" is not a folder"};
+    removeAbandoned(folder);
+    std::optional<TemporaryFolder> work;
+    try {
+        work.emplace(fs::absolute(folder));
+        auto files = exportInto(work->path(), scan, format, options, folder, job);
+        if (files) return files;
+        return Failure{job.cancelled() ? cancelled.reason : withoutHidden(files.reason(), work->path(), folder)};
+    } catch (const fs::filesystem_error& failed) {
+        return Failure{unwritable + failed.code().message()};
+    } catch (const std::bad_alloc&) {
+        return Failure{"There isn't enough memory for this export"};
+    } catch (const std::exception& failed) {
+        return Failure{work ? withoutHidden(failed.what(), work->path(), folder) : failed.what()};
+    }
+}
