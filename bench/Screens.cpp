@@ -5,6 +5,7 @@
 #include "app/shell/Window.h"
 #include "app/viewer/MeshViewController.h"
 #include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
 #include "core/geometry/ObjText.h"
 #include "platform/preferences/Folders.h"
 #include "platform/scene/DefaultCameraController.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <ctime>
 #include <functional>
 
 namespace fs = std::filesystem;
@@ -46,12 +48,29 @@ std::shared_ptr<Scan> saveScan(const std::string& name, const SimpleObjMesh& mes
     return scan;
 }
 
+/// What this thread itself has worked.
+double threadMilliseconds() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1000 + double(time.tv_nsec) * 1e-6;
+}
+
 void library(Window& window) {
     SimpleObjMesh triangle{.positions = {0, 0, 0, 1, 0, 0, 0, 1, 0}, .texcoords = {}, .indices = {0, 1, 2}};
-    for (int i = 0; i < 1000; ++i) saveScan("Scan " + std::to_string(i), triangle);
+    Pixels8 photograph(1920, 1440, 3);
+    for (size_t i = 0; i < photograph.data.size(); ++i) photograph.data[i] = uint8_t(i / 3 % 1920 / 8 + i / 50000);
+    const fs::path picture = documentsFolder() / ".photograph.jpg";
+    (void)writeJpeg(picture, photograph, 80);
+    for (int i = 0; i < 1000; ++i) fs::copy_file(picture, saveScan("Scan " + std::to_string(i), triangle)->url / "frame_00000.jpg");
     auto* screen = new ScansViewController;
     std::printf("  1000 scans: first page %.0f ms", 1000 * seconds([&] { Shell::get().push(screen); window.settle(); }));
-    std::printf(", search %.0f ms", 1000 * seconds([&] { screen->setSearch("99"); window.settle(); }));
+    // Until the rows stand there; their pictures may follow.
+    for (const char* typed : {"9", "99", "9", ""}) {
+        const double before = threadMilliseconds();
+        const double wait = 1000 * seconds([&] { screen->setSearch(typed); window.picture(); });
+        std::printf(", search \"%s\" %.0f ms (%.0f ms of work)", typed, wait, threadMilliseconds() - before);
+        window.settle();
+    }
     screen->setSearch("");
     window.settle();
 
@@ -89,6 +108,26 @@ void viewer(Window& window, int faces) {
     const int count = 40;
     double time = seconds([&] { while (pictures < count) QCoreApplication::processEvents(); });
     std::printf("  %8d faces: shown after %.2f s, turns with %.0f pictures a second\n", faces, shown, count / time);
+    QObject::disconnect(view, nullptr, &here, nullptr);
+
+    // What 2D marks cost the main thread at each move.
+    const auto move = [&] {
+        const double before = threadMilliseconds();
+        for (int i = 0; i < 100; ++i) {
+            screen->sceneView.cameraController()->orbitCamera(1, 0);
+            window.picture();
+        }
+        return (threadMilliseconds() - before) / 100;
+    };
+    const double plain = move();
+    screen->startMeasuring();
+    for (int i = 0; i < 40; ++i)
+        screen->gesture({.phase = view3d::Gesture::Began, .at = screen->sceneView.size() / 2 + Eigen::Vector2f(float(i % 8 - 4), float(i / 8 - 2)) * 30});
+    screen->back();
+    screen->bboxButtonTapped();
+    window.settle();
+    const double marked = move();
+    std::printf("  a move costs the main thread %.1f ms, with box and %zu measurements %.1f ms\n", plain, screen->measures().size(), marked);
     Shell::get().pop();
     window.settle();
 }

@@ -28,28 +28,6 @@ layout(location = 9) uniform bool perspective;
 #if OCCLUSION
 layout(binding = 1) uniform sampler2D occlusion;
 #endif
-#if EDGES
-layout(binding = 2) uniform samplerBuffer corners;
-layout(binding = 3) uniform usamplerBuffer faces;
-
-/// How much of a line lies on this pixel, for the three edges of its triangle.
-float edge() {
-    int face = gl_PrimitiveID * 3;
-    vec3 a, b, c;
-    int i = int(texelFetch(faces, face).r) * 3, j = int(texelFetch(faces, face + 1).r) * 3, k = int(texelFetch(faces, face + 2).r) * 3;
-    a = vec3(texelFetch(corners, i).r, texelFetch(corners, i + 1).r, texelFetch(corners, i + 2).r);
-    b = vec3(texelFetch(corners, j).r, texelFetch(corners, j + 1).r, texelFetch(corners, j + 2).r);
-    c = vec3(texelFetch(corners, k).r, texelFetch(corners, k + 1).r, texelFetch(corners, k + 2).r);
-    vec3 n = cross(b - a, c - a), p = modelPosition;
-    float area = dot(n, n);
-    if (area <= 0) return 1;
-    vec3 share = vec3(dot(cross(c - b, p - b), n), dot(cross(a - c, p - c), n), dot(cross(b - a, p - a), n)) / area;
-    vec3 width = fwidth(share);
-    vec3 lines = 1 - smoothstep(vec3(0.3), vec3(1.3), share / max(width, 1e-9));
-    float dense = clamp(0.9 / (max(width.x, max(width.y, width.z)) * 3 + 0.6), 0.3, 1);   // small triangles: a tone instead of a blot
-    return max(lines.x, max(lines.y, lines.z)) * dense;
-}
-#endif
 
 out vec4 result;
 
@@ -105,10 +83,6 @@ void main() {
     base *= pow((1 + sin(0.4 + 3.7 * parameters.x + 15 * modelPosition.z)) / 2, 8);
 #endif
 
-#if EDGES
-    vec3 line = base.rgb;
-    base.rgb = vec3(0.93);
-#endif
 #if LIT
     vec3 n = normalize(viewNormal), v = perspective ? normalize(-viewPosition) : vec3(0, 0, 1);
     if (dot(n, v) < 0) n = -n;      // the inside of a scan is lit like its outside
@@ -126,9 +100,6 @@ void main() {
     vec3 bright = max(lit - 0.5, 0);                          // white keeps its shape in full light
     lit = min(lit, 0.5) + 0.5 * (1 - exp(-bright / 0.5));
     base.rgb = pow(lit, vec3(1 / 2.2));
-#endif
-#if EDGES
-    base.rgb = mix(base.rgb, line, edge());
 #endif
     result = base;
 }

@@ -34,6 +34,7 @@ Rectangle {
                 objectName: "summary"
                 anchors { left: title.right; leftMargin: 12; baseline: title.baseline }
                 text: page.screen.summary
+                textFormat: Text.PlainText
                 color: Theme.soft
                 font.pixelSize: 15
             }
@@ -69,8 +70,16 @@ Rectangle {
             objectName: "search"
             width: parent.width
             placeholderText: "Search Scans"
-            onTextChanged: page.screen.search = text
-            Keys.onDownPressed: list.forceActiveFocus()
+            text: page.screen.search
+            onTextChanged: {
+                page.screen.search = text
+                list.currentIndex = -1
+                list.positionViewAtBeginning()
+            }
+            Keys.onDownPressed: {
+                list.forceActiveFocus()
+                if (list.count) list.currentIndex = 0
+            }
         }
     }
 
@@ -85,6 +94,7 @@ Rectangle {
         cacheBuffer: 600
         clip: true
         leftMargin: page.side
+        onLeftMarginChanged: contentX = -leftMargin   // or a narrower window leaves the rows beside it
         rightMargin: page.side
         bottomMargin: page.screen.selecting ? 110 : 24
         highlightMoveDuration: Theme.ms(120)
@@ -123,6 +133,7 @@ Rectangle {
             objectName: "no-data"
             width: parent.width
             text: page.screen.noDataText
+            textFormat: Text.PlainText
             horizontalAlignment: Text.AlignHCenter
             wrapMode: Text.Wrap
             color: Theme.soft

@@ -92,14 +92,14 @@ void ScansViewController::refresh() {
     QString wanted = search_.toLower();
     for (const Entry& entry : entries_) {
         const auto& info = entry.scan->scanInfo;
-        present << entry.cell.id;
         if (!wanted.isEmpty() && !(info && info->title && text(*info->title).toLower().contains(wanted))) continue;
+        present << entry.cell.id;
         ScanCell cell = entry.cell;
         cell.selected = selected_.contains(cell.id);
         cell.size = sizes_.value(cell.id + cell.version);
         shown << cell;
     }
-    selected_.intersect(present);
+    selected_.intersect(present);   // only what is on screen may be deleted
     rows_.assign(shown);
     Q_EMIT changed();
 }
@@ -137,6 +137,13 @@ void ScansViewController::toggleSelectMode() {
     selecting_ = !selecting_;
     selected_.clear();
     refresh();
+}
+
+bool ScansViewController::back() {
+    if (!search_.isEmpty()) setSearch("");
+    else if (selecting_) toggleSelectMode();
+    else return false;
+    return true;
 }
 
 void ScansViewController::selectAll() {

@@ -51,6 +51,7 @@ public:
 
     QString view() const override { return "ScansView"; }
     void appear() override { reloadScans(); }
+    bool back() override;   ///< ends the search, then select mode
     bool busy() const override { return loading_; }
 
     /// Reads all scans again, off the main thread.

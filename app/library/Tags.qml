@@ -20,6 +20,7 @@ Row {
                 id: label
                 anchors.centerIn: parent
                 text: parent.modelData
+                textFormat: Text.PlainText
                 color: tags.colours[parent.modelData] ?? Theme.accent
                 font { pixelSize: 11; weight: Font.Bold }
             }

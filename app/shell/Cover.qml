@@ -10,6 +10,7 @@ Popup {
     property real shown: 0          // 0 to 1 while it opens, back to 0 while it closes
     property int duration: 200
     signal outside()                // a click beside the panels
+    property alias ground: area     // what lies beside them
 
     parent: Overlay.overlay
     width: parent?.width ?? 0
@@ -26,7 +27,7 @@ Popup {
     contentItem: FocusScope {
         focus: true
         Keys.onEscapePressed: Shell.back()
-        MouseArea {
+        PullArea {
             id: area
             anchors.fill: parent
             hoverEnabled: true

@@ -10,6 +10,7 @@ void FormRow::setValue(const QVariant& given) {
     value = given;
     Q_EMIT changed();
     if (store) store(value);
+    Q_EMIT stored();
 }
 
 void Form::section(const QString& header, const QString& footer) {
@@ -21,6 +22,7 @@ FormRow* Form::add(FormRow::Kind kind, const QString& title, const QVariant& val
     if (sections_.isEmpty()) section();
     auto* row = new FormRow;
     row->setParent(this);
+    connect(row, &FormRow::stored, this, &Form::stored);
     row->kind = kind, row->title = title, row->value = value;
     sections_.last().rows << row;
     Q_EMIT changed();

@@ -46,6 +46,7 @@ public:
     Q_INVOKABLE void press() { if (run) run(); }
 Q_SIGNALS:
     void changed();
+    void stored();   ///< after the user changed the value
 };
 
 /// Sections of rows, shown by FormView.qml.
@@ -83,6 +84,7 @@ public:
     QVariantList sections() const;
 Q_SIGNALS:
     void changed();
+    void stored();   ///< after the user changed any row
 
 private:
     FormRow* add(FormRow::Kind kind, const QString& title, const QVariant& value);

@@ -36,6 +36,7 @@ Item {
         height: view.wide ? 44 : parent.height - (subtitle.visible ? 20 : 0)
         width: view.wide || view.pressable ? parent.width - 32 : parent.width - control.width - 44
         text: view.row.title
+        textFormat: Text.PlainText
         elide: Text.ElideRight
         verticalAlignment: Text.AlignVCenter
         color: view.row.destructive ? Theme.danger : view.row.kind === FormRow.Button ? Theme.accent : Theme.text
@@ -48,6 +49,7 @@ Item {
         y: 36
         width: parent.width - 60
         text: view.row.detail
+        textFormat: Text.PlainText
         elide: Text.ElideRight
         color: Theme.soft
         font.pixelSize: 14
@@ -57,7 +59,7 @@ Item {
         x: view.wide ? 16 : view.width - width - 16
         y: view.wide ? 42 : (view.height - height) / 2
         width: view.wide ? view.width - 32 : implicitWidth
-        sourceComponent: [toggle, choice, stepper, slider, text, area, null, link, label][view.row.kind]
+        sourceComponent: [toggle, choice, stepper, slider, field, area, null, link, label][view.row.kind]
     }
 
     Component {
@@ -86,6 +88,7 @@ Item {
             Text {
                 objectName: "value-" + view.row.title
                 text: view.row.valueText
+                textFormat: Text.PlainText
                 width: 40
                 height: 40
                 horizontalAlignment: Text.AlignHCenter
@@ -130,6 +133,7 @@ Item {
                 width: 80
                 height: 32
                 text: view.row.valueText
+                textFormat: Text.PlainText
                 horizontalAlignment: Text.AlignRight
                 verticalAlignment: Text.AlignVCenter
                 color: Theme.soft
@@ -138,7 +142,7 @@ Item {
         }
     }
     Component {
-        id: text
+        id: field
         InputField {
             objectName: "input-" + view.row.title
             implicitWidth: Math.min(280, view.width * 0.5)
@@ -172,6 +176,7 @@ Item {
         Text {
             objectName: "value-" + view.row.title
             text: view.row.valueText
+            textFormat: Text.PlainText
             color: Theme.soft
             font.pixelSize: 16
             width: Math.min(implicitWidth, view.width * 0.6)

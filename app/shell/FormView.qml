@@ -19,6 +19,7 @@ Column {
                 leftPadding: 16
                 width: parent.width
                 text: section.modelData.header
+                textFormat: Text.PlainText
                 color: Theme.soft
                 font { pixelSize: 14; weight: Font.DemiBold }
             }
@@ -48,6 +49,7 @@ Column {
                 rightPadding: 16
                 width: parent.width
                 text: section.modelData.footer
+                textFormat: Text.PlainText
                 wrapMode: Text.Wrap
                 color: Theme.soft
                 font.pixelSize: 13

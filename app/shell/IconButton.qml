@@ -39,6 +39,7 @@ T.AbstractButton {
             id: label
             visible: button.caption
             text: button.caption
+            textFormat: Text.PlainText
             color: button.tint
             font { pixelSize: 11; weight: Font.Medium }
             anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: 7 }

@@ -9,6 +9,7 @@ ApplicationWindow {
     color: Theme.page
     minimumWidth: 320
     minimumHeight: 420
+    onClosing: event => event.accepted = Shell.mayQuit()
 
     Binding { target: Theme; property: "compact"; value: window.width < 640 }
 

@@ -32,6 +32,7 @@ Cover {
                 objectName: "menu-title"
                 width: parent.width
                 text: menu.dialog?.title ?? ""
+                textFormat: Text.PlainText
                 wrapMode: Text.Wrap
                 color: Theme.text
                 font { pixelSize: 17; weight: Font.DemiBold }
@@ -40,6 +41,7 @@ Cover {
                 visible: text
                 width: parent.width
                 text: menu.dialog?.message ?? ""
+                textFormat: Text.PlainText
                 wrapMode: Text.Wrap
                 color: Theme.soft
                 font.pixelSize: 14
@@ -86,6 +88,7 @@ Cover {
                     Text {
                         width: parent.width
                         text: entry.modelData.text
+                        textFormat: Text.PlainText
                         elide: Text.ElideRight
                         color: entry.ink
                         font { pixelSize: 16; weight: entry.modelData.role === 1 ? Font.DemiBold : Font.Medium }
@@ -94,6 +97,7 @@ Cover {
                         visible: text
                         width: parent.width
                         text: entry.modelData.detail
+                        textFormat: Text.PlainText
                         elide: Text.ElideRight
                         color: Theme.soft
                         font.pixelSize: 13

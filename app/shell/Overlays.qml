@@ -49,6 +49,7 @@ Item {
                         objectName: "hud-title"
                         width: parent.width - percent.width
                         text: overlays.hud?.title ?? ""
+                        textFormat: Text.PlainText
                         wrapMode: Text.Wrap
                         color: Theme.text
                         font { pixelSize: 18; weight: Font.DemiBold }
@@ -57,6 +58,7 @@ Item {
                         id: percent
                         visible: (overlays.hud?.progress ?? -1) >= 0
                         text: Math.round((overlays.hud?.progress ?? 0) * 100) + " %"
+                        textFormat: Text.PlainText
                         color: Theme.accent
                         font { pixelSize: 18; weight: Font.DemiBold }
                     }
@@ -66,6 +68,7 @@ Item {
                     visible: text
                     width: parent.width
                     text: overlays.hud?.detail ?? ""
+                    textFormat: Text.PlainText
                     wrapMode: Text.Wrap
                     color: Theme.soft
                     font.pixelSize: 14
@@ -99,68 +102,81 @@ Item {
             input.forceActiveFocus()
             input.selectAll()
         }
-        function accept() { Shell.choose(actions.length - 1) }
+        // Enter means the last action, unless that destroys something.
+        function accept() { if (actions.length && actions[actions.length - 1].role !== 2) Shell.choose(actions.length - 1) }
         Panel {
             id: box
             objectName: "alert"
             width: Math.min(400, question.width - 32)
-            height: words.height + 48
+            height: Math.min(words.height + 48, question.height - 24)
             anchors.centerIn: parent
             opacity: question.shown
             focus: true
             Keys.onReturnPressed: question.accept()
             Keys.onEnterPressed: question.accept()
-            Column {
-                id: words
-                anchors { left: parent.left; right: parent.right; top: parent.top; margins: 24 }
-                spacing: 10
-                Text {
-                    objectName: "alert-title"
-                    visible: text
-                    width: parent.width
-                    text: question.dialog?.title ?? ""
-                    wrapMode: Text.Wrap
-                    color: Theme.text
-                    font { pixelSize: 19; weight: Font.DemiBold }
-                }
-                Text {
-                    objectName: "alert-message"
-                    visible: text
-                    width: parent.width
-                    text: question.dialog?.message ?? ""
-                    wrapMode: Text.Wrap
-                    color: Theme.soft
-                    font.pixelSize: 15
-                    lineHeight: 1.25
-                }
-                InputField {
-                    id: input
-                    objectName: "alert-input"
-                    visible: question.dialog?.asks ?? false
-                    width: parent.width
-                    text: question.dialog?.input ?? ""
-                    placeholderText: question.dialog?.placeholder ?? ""
-                    onTextEdited: question.dialog.input = text
-                    onAccepted: question.accept()
-                }
-                Item { width: 1; height: 6 }
-                Grid {
-                    id: buttons
-                    width: parent.width
+            Flickable {     // a window lower than the question
+                anchors.fill: parent
+                contentHeight: words.height + 48
+                interactive: contentHeight > height
+                clip: interactive
+                boundsBehavior: Flickable.StopAtBounds
+                ScrollBar.vertical: ScrollBar { policy: parent.interactive ? ScrollBar.AlwaysOn : ScrollBar.AlwaysOff }
+                Column {
+                    id: words
+                    x: 24
+                    y: 24
+                    width: box.width - 48
                     spacing: 10
-                    columns: question.stacked ? 1 : 2
-                    Repeater {
-                        model: question.actions
-                        PillButton {
-                            required property int index
-                            required property var modelData
-                            objectName: "alert-" + modelData.text
-                            text: modelData.text
-                            width: question.stacked || question.actions.length === 1 ? buttons.width : (buttons.width - 10) / 2
-                            enabled: modelData.enabled
-                            solid: modelData.role === 2 || modelData.role === 0 && !question.stacked
-                            tint: modelData.role === 2 ? Theme.danger : modelData.role === 1 ? Theme.text : Theme.accent
-                            onClicked: Shell.choose(index)
+                    Text {
+                        objectName: "alert-title"
+                        visible: text
+                        width: parent.width
+                        text: question.dialog?.title ?? ""
+                        textFormat: Text.PlainText
+                        wrapMode: Text.Wrap
+                        color: Theme.text
+                        font { pixelSize: 19; weight: Font.DemiBold }
+                    }
+                    Text {
+                        objectName: "alert-message"
+                        visible: text
+                        width: parent.width
+                        text: question.dialog?.message ?? ""
+                        textFormat: Text.PlainText
+                        wrapMode: Text.Wrap
+                        color: Theme.soft
+                        font.pixelSize: 15
+                        lineHeight: 1.25
+                    }
+                    InputField {
+                        id: input
+                        objectName: "alert-input"
+                        visible: question.dialog?.asks ?? false
+                        width: parent.width
+                        text: question.dialog?.input ?? ""
+                        placeholderText: question.dialog?.placeholder ?? ""
+                        onTextEdited: question.dialog.input = text
+                        onAccepted: question.accept()
+                    }
+                    Item { width: 1; height: 6 }
+                    Grid {
+                        id: buttons
+                        width: parent.width
+                        spacing: 10
+                        columns: question.stacked ? 1 : 2
+                        Repeater {
+                            model: question.actions
+                            PillButton {
+                                required property int index
+                                required property var modelData
+                                objectName: "alert-" + modelData.text
+                                text: modelData.text
+                                width: question.stacked || question.actions.length === 1 ? buttons.width : (buttons.width - 10) / 2
+                                enabled: modelData.enabled
+                                solid: modelData.role === 2 || modelData.role === 0 && !question.stacked
+                                tint: modelData.role === 2 ? Theme.danger : modelData.role === 1 ? Theme.text : Theme.accent
+                                onClicked: Shell.choose(index)
+                            }
                         }
                     }
                 }
@@ -193,6 +209,7 @@ Item {
             anchors.centerIn: parent
             width: Math.min(implicitWidth, overlays.width - 72)
             text: parent.last
+            textFormat: Text.PlainText
             wrapMode: Text.Wrap
             horizontalAlignment: Text.AlignHCenter
             color: Theme.dark ? "#12141A" : "white"

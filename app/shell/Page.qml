@@ -36,6 +36,7 @@ Rectangle {
             horizontalAlignment: Text.AlignHCenter
             elide: Text.ElideRight
             text: page.title
+            textFormat: Text.PlainText
             color: Theme.text
             font { pixelSize: 18; weight: Font.DemiBold }
         }

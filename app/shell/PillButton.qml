@@ -34,6 +34,7 @@ T.AbstractButton {
             Text {
                 id: label
                 text: button.text
+                textFormat: Text.PlainText
                 color: button.solid ? "white" : button.tint
                 font { pixelSize: 16; weight: Font.DemiBold }
                 elide: Text.ElideRight

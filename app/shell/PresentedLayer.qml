@@ -10,8 +10,22 @@ Cover {
     readonly property bool whole: style === Layer.FullScreen || style === Layer.Form && Theme.compact
     duration: 280
 
-    onOutside: Shell.back()
     onClosed: destroy()
+    // A sheet follows the finger on its grip and on the dimmed ground; far or fast enough down closes it.
+    function pull(by) {
+        settle.stop()
+        if (sheet) panel.pulled = Math.max(0, by)
+    }
+    function letGo(by, seconds) {
+        if (sheet && (by > 50 && by / seconds > 300 || by > 0.4 * panel.height)) Shell.close()
+        settle.restart()    // also when a screen chose to stay
+    }
+    Connections {
+        target: cover.ground
+        function onPulled(by) { cover.pull(by) }
+        function onLifted(by, seconds) { if (seconds < 0.3) Shell.back(); else cover.letGo(by, seconds) }
+        function onLost() { settle.restart() }
+    }
     Connections {
         target: cover.layer
         function onDismissed() { cover.close() }
@@ -37,27 +51,16 @@ Cover {
             anchors { fill: parent; topMargin: panel.gap; bottomMargin: cover.sheet ? 10 : 0 }
             stackLayer: cover.layer
         }
-        Item {      // the grip of a sheet: far or fast enough down closes it
+        PullArea {
+            objectName: "grip"
             visible: cover.sheet
             width: parent.width
             height: 28
+            onPulled: by => cover.pull(by)
+            onLifted: (by, seconds) => cover.letGo(by, seconds)
+            onLost: settle.restart()
             Rectangle { anchors.horizontalCenter: parent.horizontalCenter; y: 10; width: 40; height: 5; radius: 3; color: Theme.field }
-            DragHandler {
-                id: drag
-                target: null
-                xAxis.enabled: false
-                property real began: 0
-                property real last: 0
-                onActiveTranslationChanged: if (active) { last = Math.max(0, activeTranslation.y); panel.pulled = last }
-                onActiveChanged: {
-                    if (active) { began = Date.now(); last = 0; return }
-                    const seconds = (Date.now() - began) / 1000
-                    if (last > 50 && last / seconds > 300 || last > 0.4 * panel.height) Shell.close()
-                    settle.restart()    // also when a screen chose to stay
-                }
-                onCanceled: settle.restart()
-            }
-            NumberAnimation { id: settle; target: panel; property: "pulled"; to: 0; duration: Theme.ms(250); easing.type: Easing.OutCubic }
         }
+        NumberAnimation { id: settle; target: panel; property: "pulled"; to: 0; duration: Theme.ms(250); easing.type: Easing.OutCubic }
     }
 }

@@ -3,6 +3,7 @@
 #include <QAbstractListModel>
 #include <QHash>
 #include <QList>
+#include <QSet>
 
 #include <algorithm>
 
@@ -18,11 +19,14 @@ public:
 
     const QList<Row>& all() const { return rows_; }
 
-    /// Shows another list. Rows leave, enter, move or change in place, so that views can animate it.
+    /// Shows another list. Rows leave, enter, move or change in place, so that views can animate it;
+    /// where more than a page of them differ, the list simply is another one.
     void assign(const QList<Row>& target) {
         if (rows_.isEmpty() || target.isEmpty()) return reset(target);
-        QHash<QString, int> wanted;
-        for (const Row& row : target) wanted.insert(row.id, 0);
+        QSet<QString> wanted;
+        for (const Row& row : target) wanted.insert(row.id);
+        const auto staying = std::count_if(rows_.begin(), rows_.end(), [&](const Row& row) { return wanted.contains(row.id); });
+        if (rows_.size() + target.size() - 2 * staying > 30) return reset(target);
         for (int i = int(rows_.size()) - 1; i >= 0; --i) {
             if (wanted.contains(rows_[i].id)) continue;
             beginRemoveRows({}, i, i);

@@ -2,16 +2,19 @@
 
 #include "app/shell/Shell.h"
 
+#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QQuickWindow>
 #include <QSGImageNode>
 #include <QStyleHints>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
 
 using view3d::Gesture;
+using view3d::GestureRecognizer;
 using view3d::Picture;
 using view3d::Renderer;
 
@@ -39,22 +42,26 @@ QPointF SceneScreen::place(const Eigen::Vector3f& world) const {
 
 // --- pictures ---
 
+static Eigen::Vector2f vector(QPointF point) { return {float(point.x()), float(point.y())}; }
+
 static double secondsNow() {
     static const QElapsedTimer clock = [] { QElapsedTimer timer; timer.start(); return timer; }();
     return double(clock.nsecsElapsed()) * 1e-9;
 }
 
-SceneView::SceneView(QQuickItem* parent) : QQuickItem(parent) {
+SceneView::SceneView(QQuickItem* parent)
+    : QQuickItem(parent), hands_([this](const Gesture& gesture) { if (screen_) screen_->gesture(gesture); }) {
     setFlag(ItemHasContents);
     setAcceptedMouseButtons(Qt::AllButtons);
     setAcceptTouchEvents(true);
     rest_.setSingleShot(true);
     connect(&rest_, &QTimer::timeout, this, [this] { request(true); });
-    hold_.setSingleShot(true);
-    connect(&hold_, &QTimer::timeout, this, [this] {
-        pressing_ = true;
-        send({.kind = Gesture::Press, .phase = Gesture::Began, .fingers = fingers_, .at = {float(start_.x()), float(start_.y())}});
-    });
+    auto* hints = QGuiApplication::styleHints();
+    hands_.slack = float(hints->startDragDistance());
+    hands_.holdSeconds = hints->mousePressAndHoldInterval() * 0.001;
+    hands_.doubleTapSeconds = hints->mouseDoubleClickInterval() * 0.001;
+    handsDue_.setSingleShot(true);
+    connect(&handsDue_, &QTimer::timeout, this, [this] { feed([this](double now) { hands_.advance(now); }); });
 }
 
 SceneView::~SceneView() { Renderer::shared().cancel(this); }
@@ -136,107 +143,33 @@ QSGNode* SceneView::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
 
 // --- gestures ---
 
-namespace {
-QPointF mean(const QList<QPointF>& points) {
-    QPointF sum;
-    for (QPointF point : points) sum += point;
-    return points.isEmpty() ? sum : sum / points.size();
-}
-
-double spread(const QList<QPointF>& points) {
-    if (points.size() < 2) return 0;
-    QPointF between = points[0] - points[1];
-    return std::hypot(between.x(), between.y());
-}
-
-Eigen::Vector2f vector(QPointF point) { return {float(point.x()), float(point.y())}; }
-}
-
-void SceneView::begin(const QList<QPointF>& points, int fingers) {
-    if (points_.isEmpty()) {
-        if (screen_) screen_->sceneView.touchBegan();
-        start_ = mean(points);
-    } else if (panning_) {  // a finger came or went: a new pan begins
-        end(false);
-        start_ = mean(points);
-    }
-    points_ = points;
-    fingers_ = fingers;
-    velocity_ = {};
-    if (fingers == 1) hold_.start(QGuiApplication::styleHints()->mousePressAndHoldInterval());
-    else hold_.stop();
-}
-
-void SceneView::move(const QList<QPointF>& points) {
-    if (points_.isEmpty()) return;
-    QPointF by = mean(points) - mean(points_), all = mean(points) - start_;
-    double before = spread(points_), now = spread(points);
-    if (pressing_) {
-        points_ = points;
-        return send({.kind = Gesture::Press, .phase = Gesture::Changed, .fingers = fingers_, .at = vector(mean(points)), .by = vector(by)});
-    }
-    int slack = QGuiApplication::styleHints()->startDragDistance();
-    if (!panning_ && std::hypot(all.x(), all.y()) < slack && std::abs(now - before) < 4) return;
-    hold_.stop();
-    auto phase = std::exchange(panning_, true) ? Gesture::Changed : Gesture::Began;
-    if (sinceMove_.isValid()) {
-        double seconds = std::max(0.001, double(sinceMove_.nsecsElapsed()) * 1e-9);
-        velocity_ = seconds > 0.1 ? QPointF() : velocity_ * 0.4 + by / seconds * 0.6;
-    }
-    sinceMove_.start();
-    points_ = points;
-    send({.kind = Gesture::Pan, .phase = phase, .fingers = fingers_, .at = vector(mean(points)), .by = vector(by)});
-    if (before > 0 && now > 0) {
-        auto pinch = std::exchange(pinching_, true) ? Gesture::Changed : Gesture::Began;
-        send({.kind = Gesture::Pinch, .phase = pinch, .fingers = 2, .at = vector(mean(points)), .scale = float(now / before)});
-    }
-}
-
-void SceneView::end(bool cancelled) {
-    hold_.stop();
-    auto phase = cancelled ? Gesture::Cancelled : Gesture::Ended;
-    QPointF at = mean(points_);
-    bool touched = !points_.isEmpty();
-    points_.clear();
-    if (std::exchange(pressing_, false)) {
-        send({.kind = Gesture::Press, .phase = phase, .fingers = fingers_, .at = vector(at)});
-    } else if (std::exchange(panning_, false)) {
-        if (sinceMove_.isValid() && sinceMove_.elapsed() > 100) velocity_ = {};  // the finger had stopped
-        send({.kind = Gesture::Pan, .phase = phase, .fingers = fingers_, .at = vector(at), .velocity = vector(velocity_)});
-        if (std::exchange(pinching_, false)) send({.kind = Gesture::Pinch, .phase = phase, .fingers = 2, .at = vector(at)});
-    } else if (!cancelled && touched) {
-        auto* hints = QGuiApplication::styleHints();
-        bool again = sinceTap_.isValid() && sinceTap_.elapsed() < hints->mouseDoubleClickInterval() && (at - lastTap_).manhattanLength() < 30;
-        taps_ = again ? taps_ + 1 : 1;
-        lastTap_ = at;
-        sinceTap_.start();
-        send({.kind = Gesture::Tap, .phase = phase, .fingers = fingers_, .taps = taps_, .at = vector(at)});
-    }
+template <class Feed>
+void SceneView::feed(Feed feed) {
+    const bool touched = hands_.touched();
+    feed(secondsNow());
+    if (!touched && hands_.touched() && screen_) screen_->sceneView.touchBegan();
+    if (auto due = hands_.due()) handsDue_.start(std::max(0, int(std::ceil((*due - secondsNow()) * 1000))));
+    else handsDue_.stop();
 }
 
 // Of a mouse the left button stands for one finger, the others for two, and the wheel for a pinch.
-void SceneView::mousePressEvent(QMouseEvent* event) {
-    begin({event->position()}, event->button() == Qt::LeftButton && !(event->modifiers() & Qt::ShiftModifier) ? 1 : 2);
+void SceneView::mouse(QMouseEvent* event) {
+    const bool left = event->buttons() == Qt::LeftButton && !(event->modifiers() & Qt::ShiftModifier);
+    const int fingers = event->buttons() == Qt::NoButton ? 0 : left ? 1 : 2;
+    feed([&](double now) { hands_.mouse(fingers, vector(event->position()), now); });
 }
-void SceneView::mouseMoveEvent(QMouseEvent* event) { move({event->position()}); }
-void SceneView::mouseReleaseEvent(QMouseEvent*) { end(false); }
-void SceneView::mouseUngrabEvent() { if (!points_.isEmpty()) end(true); }
-void SceneView::touchUngrabEvent() { if (!points_.isEmpty()) end(true); }
 
 void SceneView::wheelEvent(QWheelEvent* event) {
     if (screen_) screen_->sceneView.touchBegan();
     double steps = event->pixelDelta().isNull() ? event->angleDelta().y() : event->pixelDelta().y() * 2;
-    send({.kind = Gesture::Pinch, .phase = Gesture::Changed, .fingers = 2, .at = vector(event->position()),
-          .scale = float(std::pow(1.0015, steps))});
+    hands_.wheel(vector(event->position()), float(std::pow(1.0015, steps)));
 }
 
 void SceneView::touchEvent(QTouchEvent* event) {
-    QList<QPointF> points;
+    std::vector<GestureRecognizer::Finger> fingers;
     for (const QEventPoint& point : event->points())
-        if (point.state() != QEventPoint::Released) points << point.position();
-    if (event->type() == QEvent::TouchCancel) end(true);
-    else if (points.isEmpty()) end(false);
-    else if (points.size() != points_.size()) begin(points, int(points.size()));
-    else move(points);
+        if (point.state() != QEventPoint::Released) fingers.push_back({point.id(), vector(point.position())});
+    if (event->type() == QEvent::TouchCancel) hands_.cancel();
+    else feed([&](double now) { hands_.touch(std::move(fingers), now); });
     event->accept();
 }

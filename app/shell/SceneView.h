@@ -1,9 +1,9 @@
 #pragma once
 
 #include "app/shell/Screen.h"
+#include "platform/scene/GestureRecognizer.h"
 #include "platform/scene/OVSCNView.h"
 
-#include <QElapsedTimer>
 #include <QImage>
 #include <QPointF>
 #include <QQuickItem>
@@ -58,24 +58,23 @@ protected:
     void updatePolish() override;
     QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData*) override;
     void geometryChange(const QRectF& now, const QRectF& before) override;
-    void mousePressEvent(QMouseEvent* event) override;
-    void mouseDoubleClickEvent(QMouseEvent* event) override { mousePressEvent(event); }  // the second press comes only here
-    void mouseMoveEvent(QMouseEvent* event) override;
-    void mouseReleaseEvent(QMouseEvent* event) override;
-    void mouseUngrabEvent() override;
+    void mousePressEvent(QMouseEvent* event) override { mouse(event); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override { mouse(event); }  // the second press comes only here
+    void mouseMoveEvent(QMouseEvent* event) override { mouse(event); }
+    void mouseReleaseEvent(QMouseEvent* event) override { mouse(event); }
+    void mouseUngrabEvent() override { hands_.cancel(); }
     void wheelEvent(QWheelEvent* event) override;
     void touchEvent(QTouchEvent* event) override;
-    void touchUngrabEvent() override;
+    void touchUngrabEvent() override { hands_.cancel(); }
 
 private:
     void changed();
     void request(bool resting);
     void show(view3d::Picture picture, bool resting, int version);
 
-    void begin(const QList<QPointF>& points, int fingers);
-    void move(const QList<QPointF>& points);
-    void end(bool cancelled);
-    void send(view3d::Gesture gesture) { if (screen_) screen_->gesture(gesture); }
+    void mouse(QMouseEvent* event);
+    /// Hands an event to the recognizer; the camera stands still as soon as a finger is there.
+    template <class Feed> void feed(Feed feed);
 
     QPointer<SceneScreen> screen_;
     QMetaObject::Connection link_;
@@ -84,11 +83,6 @@ private:
     QTimer rest_;
     QImage image_;
 
-    // What the fingers did so far
-    QTimer hold_;
-    QList<QPointF> points_;
-    QPointF start_, lastTap_, velocity_;
-    int fingers_ = 0, taps_ = 0;
-    bool panning_ = false, pinching_ = false, pressing_ = false;
-    QElapsedTimer sinceTap_, sinceMove_;
+    view3d::GestureRecognizer hands_;
+    QTimer handsDue_;
 };

@@ -20,7 +20,10 @@ public:
     virtual void appear() {}
     virtual void disappear() {}
 
-    /// Asked before Escape, a back button or a tap outside takes the screen away.
+    /// Escape, a back button or a tap outside: ends the innermost thing open in the screen, such as a tool or a search.
+    /// False when nothing is; then the screen itself goes.
+    virtual bool back() { return false; }
+    /// Asked before the screen goes or the window closes.
     /// To keep it, return false, usually after an alert about unsaved work.
     virtual bool mayLeave() { return true; }
 

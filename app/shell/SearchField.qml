@@ -6,8 +6,6 @@ InputField {
     leftPadding: 44
     rightPadding: 40
     ground: Theme.card
-    Keys.onShortcutOverride: event => event.accepted = event.key === Qt.Key_Escape && text !== ""   // before "back" gets it
-    Keys.onEscapePressed: event => { if (text) clear(); else event.accepted = false }
     Icon {
         name: "magnifying-glass"
         size: 20

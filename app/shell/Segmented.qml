@@ -38,6 +38,7 @@ Rectangle {
                 width: (control.width - 6) / control.names.length
                 height: parent.height
                 text: modelData
+                textFormat: Text.PlainText
                 color: index === control.current ? Theme.text : Theme.soft
                 font { pixelSize: 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
                 horizontalAlignment: Text.AlignHCenter

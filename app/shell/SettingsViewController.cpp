@@ -28,6 +28,7 @@ void openWriteReviewPage() { QDesktopServices::openUrl(writeReviewPageURL); }
 }
 
 SettingsViewController::SettingsViewController() : FormScreen("Settings") {
+    connect(form(), &Form::stored, &Shell::get(), &Shell::settingsChanged);
     form()->section("Settings");
     form()->toggle("Hide UI for Recording", AppSettings::presentationMode);
     form()->toggle("Auto Texture Small Models", AppSettings::autoFastTextureModels);
@@ -62,6 +63,7 @@ void SettingsViewController::showFeedback() {
 }
 
 SettingsAdvancedViewController::SettingsAdvancedViewController() : FormScreen("Advanced") {
+    connect(form(), &Form::stored, &Shell::get(), &Shell::settingsChanged);
     form()->section("Measurement Display", "Decimal will only display on larger units - meter / feet");
     form()->stepper("Units Decimal Display", int(AppSettings::measurementDisplayDecimal.get()), 0, 2,
                     [](int decimals) { AppSettings::measurementDisplayDecimal.set(decimals); });

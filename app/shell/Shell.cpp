@@ -109,12 +109,19 @@ void Shell::dismiss(Layer* layer) {
 void Shell::back() {
     if (dialog()) return choose(-1);
     if (hud_) return;  // only its own button cancels work
-    if (Screen* screen = top(); screen && (front()->depth() > 1 || layers_.size() > 1) && screen->mayLeave()) pop();
+    Screen* screen = top();
+    if (!screen || screen->back()) return;
+    if ((front()->depth() > 1 || layers_.size() > 1) && screen->mayLeave()) pop();
 }
 
-void Shell::close() {
-    const QList<Screen*> screens = front()->stack_;
-    if (std::all_of(screens.rbegin(), screens.rend(), [](Screen* screen) { return screen->mayLeave(); })) dismiss();
+static bool mayLeave(const QList<Screen*>& screens) {
+    return std::all_of(screens.rbegin(), screens.rend(), [](Screen* screen) { return screen->mayLeave(); });
+}
+
+void Shell::close() { if (mayLeave(front()->stack_)) dismiss(); }
+
+bool Shell::mayQuit() {
+    return std::all_of(layers_.rbegin(), layers_.rend(), [](Layer* layer) { return mayLeave(layer->stack_); });
 }
 
 void Shell::show(Dialog* dialog) {

@@ -176,10 +176,13 @@ public:
     Layer* front() const { return layers_.last(); }
     Q_INVOKABLE QList<QObject*> layers() const { return {layers_.begin(), layers_.end()}; }
 
-    /// What Escape, back buttons and taps outside do: the front thing goes, if it may.
+    /// What Escape, back buttons and taps outside do: the front question closes, else the innermost thing open in the
+    /// top screen ends (`Screen::back`), else the screen goes, if it may. The window's first screen stays.
     Q_INVOKABLE void back();
     /// A close button: the whole front layer goes, if its screens may.
     Q_INVOKABLE void close();
+    /// Whether every screen lets the window close.
+    Q_INVOKABLE bool mayQuit();
 
     // --- questions and messages ---
 
@@ -224,6 +227,7 @@ Q_SIGNALS:
     void hudChanged();
     void bannerChanged();
     void styleChanged();
+    void settingsChanged();  ///< by the user; what shows lengths or depends on other settings follows
 
 private:
     Shell();  // private, or QML would make a second one and never call create()

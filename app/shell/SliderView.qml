@@ -13,6 +13,7 @@ Item {
         width: row.width * 0.33
         height: 38
         text: row.title
+        textFormat: Text.PlainText
         color: Theme.text
         font.pixelSize: Theme.compact ? 15 : 17
         elide: Text.ElideRight
@@ -29,6 +30,7 @@ Item {
         width: row.width * 0.19
         height: 38
         text: row.valueText
+        textFormat: Text.PlainText
         color: Theme.text
         font { pixelSize: Theme.compact ? 15 : 17; weight: Font.DemiBold }
         horizontalAlignment: Text.AlignRight

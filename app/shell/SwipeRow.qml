@@ -35,6 +35,7 @@ Item {
                     Text {
                         width: 94
                         text: modelData.name
+                        textFormat: Text.PlainText
                         color: "white"
                         font { pixelSize: 13; weight: Font.DemiBold }
                         horizontalAlignment: Text.AlignHCenter

@@ -23,6 +23,7 @@ Panel {
     component Info: Text {
         objectName: "tool-info"
         text: view.last?.info ?? ""
+        textFormat: Text.PlainText
         color: Theme.text
         font { pixelSize: Theme.compact ? 17 : 20; weight: Font.DemiBold }
         horizontalAlignment: Text.AlignHCenter

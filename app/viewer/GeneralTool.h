@@ -24,6 +24,8 @@ public:
     virtual bool gesture(const view3d::Gesture& gesture) = 0;
     /// Ends the tool and tells the delegate.
     virtual void finish() = 0;
+    /// Escape: ends the innermost thing open in the tool, at last the tool.
+    virtual void back() { finish(); }
     virtual ToolBottomBar* toolbar() const = 0;
     /// The screen's own controls make way.
     virtual bool hidesMainUI() const { return true; }

@@ -22,7 +22,7 @@ void MeasureTool::start(OVSCNView& view) {
 
 bool MeasureTool::gesture(const view3d::Gesture& gesture) {
     if (gesture.kind != view3d::Gesture::Tap || gesture.fingers != 1) return false;
-    if (gesture.taps == 1) sceneTapped(gesture.at);
+    if (gesture.phase == view3d::Gesture::Began) sceneTapped(gesture.at);
     return true;  // the second tap of a double tap would otherwise move the camera away
 }
 
@@ -44,6 +44,13 @@ void MeasureTool::sceneTapped(const Eigen::Vector2f& point) {
 
 void MeasureTool::clearAll() {
     measures_.clear();
+    toolbar_->setInfo(firstPointText);
+    changed_();
+}
+
+void MeasureTool::back() {
+    if (!unfinished()) return finish();
+    measures_.pop_back();
     toolbar_->setInfo(firstPointText);
     changed_();
 }

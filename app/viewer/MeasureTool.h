@@ -25,6 +25,7 @@ public:
     void start(OVSCNView& view) override;
     bool gesture(const view3d::Gesture& gesture) override;
     void finish() override;
+    void back() override;   ///< a point without its second one goes first
     ToolBottomBar* toolbar() const override { return toolbar_.get(); }
 
 private:

@@ -44,6 +44,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.navigationTitleTapped(); }},
         {.section = "Scan", .displayName = "Notes", .thumbName = "note-pencil", .toolDetail = "Notes and code of this scan",
          .run = [](Viewer& viewer) { viewer.notesButtonTapped(); }},
+        {.section = "Scan", .displayName = "Reset View", .thumbName = "house", .toolDetail = "Back to where the scan was first seen from",
+         .run = [](Viewer& viewer) { viewer.resetView(); }, .offered = hasModel},
         {.section = "Scan", .displayName = "Capture Thumbnail", .thumbName = "camera", .toolDetail = "Show this view in the library",
          .run = [](Viewer& viewer) { viewer.captureThumbnail(); }, .offered = hasModel},
         {.section = "Scan", .displayName = "Scan Info", .thumbName = "info", .toolDetail = "Folder, images and size",

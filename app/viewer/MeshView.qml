@@ -7,6 +7,7 @@ Item {
     readonly property bool hidden: screen.mainUIHidden
     readonly property int edge: Theme.compact ? 12 : 20
 
+    Shortcut { sequence: "Home"; enabled: page.visible; onActivated: page.screen.resetView() }
     SceneView {
         objectName: "scene"
         anchors.fill: parent
@@ -15,78 +16,86 @@ Item {
 
     // 2D marks on the model
     component Stroke: Rectangle {
-        property point from
-        property point to
-        readonly property real dx: to.x - from.x
-        readonly property real dy: to.y - from.y
-        x: from.x
-        y: from.y - height / 2
+        required property SceneMark mark
+        readonly property real dx: mark.to.x - mark.from.x
+        readonly property real dy: mark.to.y - mark.from.y
+        x: mark.from.x
+        y: mark.from.y - height / 2
         width: Math.hypot(dx, dy)
-        height: 3
-        radius: 2
         transformOrigin: Item.Left
         rotation: Math.atan2(dy, dx) * 180 / Math.PI
         antialiasing: true
     }
-    component Pill: Rectangle {
-        property alias text: words.text
-        property color ink: "white"
-        width: words.implicitWidth + 24
-        height: 34
-        radius: 17
-        Text { id: words; anchors.centerIn: parent; color: parent.ink; font { pixelSize: 15; weight: Font.DemiBold } }
+    component ArrowHead: Icon {
+        name: "triangle"
+        fill: true
+        size: 13
+        width: 13
+        height: 13
+        color: Theme.text
     }
+    component Dot: Rectangle {
+        width: 16
+        height: 16
+        radius: 8
+        color: Theme.accent
+        border { width: 3; color: "white" }
+    }
+    /// At the middle of its mark, but never under bars and panels.
+    component Label: Rectangle {
+        id: label
+        required property SceneMark mark
+        property bool strong: false
+        readonly property real middleX: (mark.from.x + mark.to.x) / 2
+        readonly property real middleY: (mark.from.y + mark.to.y) / 2
+        readonly property bool inside: middleX > 0 && middleX < page.width && middleY > 0 && middleY < page.height
+        width: words.width + 24
+        height: 32
+        radius: 16
+        color: strong ? Theme.accent : Theme.raised
+        opacity: inside ? 1 : 0
+        visible: opacity > 0 && mark.text
+        x: Math.max(8, Math.min(page.width - width - 8, middleX - width / 2))
+        y: Math.max(page.freeTop, Math.min(page.freeBottom - height, middleY - height / 2))
+        Row {
+            id: words
+            anchors.centerIn: parent
+            spacing: 6
+            Text { visible: text; text: label.mark.letter; color: label.mark.color; font { pixelSize: 15; weight: Font.Bold } }
+            Text { text: label.mark.text; color: label.strong ? "white" : Theme.text; font { pixelSize: 15; weight: Font.DemiBold } }
+        }
+    }
+    readonly property real freeTop: hidden ? 8 : topBar.y + topBar.height + 8
+    readonly property real freeBottom: (hidden ? toolBar.y : panel.visible ? panel.y : bar.y) - 8
     Repeater {
-        model: page.screen.boxLabels
-        Rectangle {
+        model: page.screen.boxMarks
+        Item {
             id: dimension
-            required property var modelData
-            objectName: "box-label-" + modelData.letter
-            opacity: modelData.alpha
+            required property SceneMark modelData
+            opacity: modelData.opacity
             visible: opacity > 0
-            width: size.width + 24
-            height: 32
-            radius: 16
-            color: Theme.raised
-            x: modelData.at.x - width / 2
-            y: modelData.at.y - height / 2
-            Row {
-                id: size
-                anchors.centerIn: parent
-                spacing: 6
-                Text { text: dimension.modelData.letter; color: dimension.modelData.color; font { pixelSize: 15; weight: Font.Bold } }
-                Text { text: dimension.modelData.text; color: Theme.text; font { pixelSize: 15; weight: Font.DemiBold } }
+            Stroke {
+                id: line
+                mark: dimension.modelData
+                height: 1.5
+                color: Theme.text
+                ArrowHead { x: -1; y: line.height / 2 - 6.5; rotation: -90 }
+                ArrowHead { x: line.width - 12; y: line.height / 2 - 6.5; rotation: 90 }
             }
+            Label { objectName: "box-label-" + mark.letter; mark: dimension.modelData }
         }
     }
     Repeater {
         model: page.screen.measureMarks
         Item {
             id: measure
-            required property var modelData
+            required property SceneMark modelData
             required property int index
-            Stroke { visible: measure.modelData.complete; from: measure.modelData.start; to: measure.modelData.end; color: Theme.accent }
-            Repeater {
-                model: measure.modelData.complete ? [measure.modelData.start, measure.modelData.end] : [measure.modelData.start]
-                Rectangle {
-                    required property point modelData
-                    x: modelData.x - 8
-                    y: modelData.y - 8
-                    width: 16
-                    height: 16
-                    radius: 8
-                    color: Theme.accent
-                    border { width: 3; color: "white" }
-                }
-            }
-            Pill {
-                objectName: "length-" + measure.index
-                visible: measure.modelData.complete
-                text: measure.modelData.text
-                color: Theme.accent
-                x: (measure.modelData.start.x + measure.modelData.end.x) / 2 + 18
-                y: (measure.modelData.start.y + measure.modelData.end.y) / 2 - 17
-            }
+            visible: modelData.opacity > 0
+            Stroke { visible: measure.modelData.text; mark: measure.modelData; height: 3; color: Theme.accent }
+            Dot { x: measure.modelData.from.x - 8; y: measure.modelData.from.y - 8 }
+            Dot { visible: measure.modelData.text; x: measure.modelData.to.x - 8; y: measure.modelData.to.y - 8 }
+            Label { objectName: "length-" + measure.index; mark: measure.modelData; strong: true }
         }
     }
 
@@ -98,42 +107,43 @@ Item {
         visible: opacity > 0
         Behavior on opacity { NumberAnimation { duration: Theme.ms(300) } }
 
-        Panel {
-            id: backButton
+        Panel {     // back button, title and counts, on one plate that stands out from any wall behind
+            id: topBar
             x: page.edge
             y: page.edge
-            width: 52
+            width: Math.min(56 + Math.max(title.implicitWidth + 24, info.implicitWidth) + 22, corner.x - x - 12)
             height: 52
             radius: 26
             shadow: 0.6
-            IconButton { objectName: "back"; anchors.centerIn: parent; symbol: "caret-left"; help: "Back"; onClicked: Shell.back() }
-        }
-        Column {
-            anchors { left: backButton.right; leftMargin: 16; right: corner.left; rightMargin: 12; verticalCenter: backButton.verticalCenter }
-            spacing: 2
-            Row {
-                spacing: 8
-                width: parent.width
+            IconButton { id: backButton; objectName: "back"; x: 4; y: 4; symbol: "caret-left"; help: "Back"; onClicked: Shell.back() }
+            Column {
+                anchors { left: backButton.right; leftMargin: 6; right: parent.right; rightMargin: 20; verticalCenter: parent.verticalCenter }
+                spacing: 1
+                Row {
+                    spacing: 8
+                    Text {
+                        id: title
+                        objectName: "title"
+                        width: Math.min(implicitWidth, topBar.width - 102)
+                        text: page.screen.title
+                        textFormat: Text.PlainText
+                        elide: Text.ElideRight
+                        color: Theme.text
+                        font { pixelSize: Theme.compact ? 16 : 18; weight: Font.Bold }
+                    }
+                    Icon { name: "pencil-simple"; size: 16; color: Theme.soft; height: title.height }
+                    TapHandler { onTapped: page.screen.navigationTitleTapped() }
+                }
                 Text {
-                    id: title
-                    objectName: "title"
-                    width: Math.min(implicitWidth, parent.width - 28)
-                    text: page.screen.title
+                    id: info
+                    objectName: "scan-info"
+                    width: parent.width
+                    text: page.screen.loading && !page.screen.scanInfoText ? "Loading…" : page.screen.scanInfoText
                     textFormat: Text.PlainText
                     elide: Text.ElideRight
-                    color: Theme.text
-                    font { pixelSize: Theme.compact ? 18 : 20; weight: Font.Bold }
+                    color: Theme.soft
+                    font.pixelSize: 13
                 }
-                Icon { name: "pencil-simple"; size: 16; color: Theme.soft; height: title.height }
-                TapHandler { onTapped: page.screen.navigationTitleTapped() }
-            }
-            Text {
-                objectName: "scan-info"
-                width: parent.width
-                text: page.screen.loading && !page.screen.scanInfoText ? "Loading…" : page.screen.scanInfoText
-                elide: Text.ElideRight
-                color: Theme.soft
-                font.pixelSize: 14
             }
         }
         Panel {
@@ -162,6 +172,7 @@ Item {
         }
 
         Panel {     // measurements of the box
+            id: panel
             readonly property var data: page.screen.measurements
             objectName: "measurements"
             visible: data.title !== undefined
@@ -175,14 +186,16 @@ Item {
                 spacing: 4
                 Text {
                     anchors.horizontalCenter: parent.horizontalCenter
-                    text: parent.parent.parent.data.title ?? ""
+                    text: panel.data.title ?? ""
+                    textFormat: Text.PlainText
                     color: Theme.soft
                     font { pixelSize: 13; weight: Font.DemiBold }
                 }
                 Text {
                     objectName: "measurement-values"
                     anchors.horizontalCenter: parent.horizontalCenter
-                    text: parent.parent.parent.data.missing ?? (parent.parent.parent.data.values ?? []).join("    ")
+                    text: panel.data.missing ?? (panel.data.values ?? []).join("    ")
+                    textFormat: Text.PlainText
                     color: Theme.text
                     font { pixelSize: 14; weight: Font.DemiBold }
                 }
@@ -258,5 +271,5 @@ Item {
         width: 180
         progress: -1
     }
-    ToolBottomBarView { bar: page.screen.toolbar }
+    ToolBottomBarView { id: toolBar; bar: page.screen.toolbar }
 }

@@ -77,6 +77,8 @@ MeshViewController::MeshViewController(std::shared_ptr<Scan> scan) : currentScan
         save();
     }
     connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_) show(model_); });
+    connect(&Shell::get(), &Shell::settingsChanged, this, [this] { updateMarks(); Q_EMIT changed(); });
+    connect(this, &SceneScreen::cameraMoved, this, &MeshViewController::moveMeasureMarks);
 }
 
 MeshViewController::~MeshViewController() = default;
@@ -86,7 +88,6 @@ void MeshViewController::appear() {
     auto type = bestModel(*currentScan_);
     if (!model_ || model_->version != fileVersion(currentScan_->url / fileName(type))) loadScan();
     Q_EMIT changed();
-    Q_EMIT cameraMoved();
 }
 
 // --- loading ---
@@ -134,30 +135,22 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
             vizMode_ = model->texture ? MeshVizMode::textured : MeshVizMode::untextured;
             wireframe_ = false;
             show(model);
-            if (first) {
-                const Box box = model->geometry->bounds();
-                if (model->poses.empty()) {
-                    sceneView.pointOfView->setTransform(lookAt(box.center() + box.radius() * Eigen::Vector3f(1, 0.9f, 2), box.center()));
-                    sceneView.cameraController()->setFocalPoint(box.center());
-                } else {
-                    setBestCameraPose(sceneView, *modelNode_, model->poses);
-                }
-                makeRoom();
-            }
+            if (first) setBestCameraPose(sceneView, *modelNode_, model->poses);
         }
         Q_EMIT changed();
     });
 }
 
-/// Fits a model that is seen from outside between the bars, whatever the window's shape.
-void MeshViewController::makeRoom() {
-    const Box box = model_->geometry->bounds();
+void MeshViewController::resetView() {
+    if (!modelNode_) return;
+    sceneView.touchBegan();
     Node& camera = *sceneView.pointOfView;
-    Eigen::Matrix4f pose = camera.transform();
-    if ((camera.position() - box.center()).norm() < box.radius()) return;
-    pose = showAll(box, -pose.col(2).head<3>(), *camera.camera(), sceneView.size().x() / sceneView.size().y());
-    pose.col(3).head<3>() += pose.col(2).head<3>() * (0.12f * (pose.col(3).head<3>() - box.center()).norm());
-    camera.setTransform(pose);
+    camera.changeCamera([](Camera& c) { c.orthographic = false; });
+    const Eigen::Matrix4f from = camera.transform();
+    setBestCameraPose(sceneView, *modelNode_, model_->poses);
+    const Eigen::Matrix4f to = camera.transform();
+    camera.setTransform(from);
+    animate(0.75, [&] { camera.setTransform(to); });
 }
 
 void MeshViewController::show(std::shared_ptr<Model> model) {
@@ -395,6 +388,12 @@ void MeshViewController::gesture(const Gesture& gesture) {
     sceneView.handle(gesture);
 }
 
+bool MeshViewController::back() {
+    if (!tool_) return false;
+    tool_->back();
+    return true;
+}
+
 void MeshViewController::startTool(std::unique_ptr<GeneralTool> tool) {
     tool_ = std::move(tool);
     tool_->delegate = this;
@@ -403,7 +402,7 @@ void MeshViewController::startTool(std::unique_ptr<GeneralTool> tool) {
 }
 
 void MeshViewController::startMeasuring() {
-    startTool(std::make_unique<MeasureTool>(measures_, [this] { Q_EMIT cameraMoved(); }));
+    startTool(std::make_unique<MeasureTool>(measures_, [this] { updateMarks(); }));
 }
 
 void MeshViewController::toolClosed(GeneralTool&) {
@@ -411,18 +410,49 @@ void MeshViewController::toolClosed(GeneralTool&) {
     std::shared_ptr<GeneralTool> closed = std::move(tool_);
     QTimer::singleShot(1000, this, [closed] {});
     Q_EMIT changed();
-    Q_EMIT cameraMoved();
 }
 
-QVariantList MeshViewController::measureMarks() const {
-    QVariantList marks;
-    for (const LineSegmentMeasurement& measure : measures_) {
-        QPointF start = place(measure.start), end = measure.end ? place(*measure.end) : start;
-        if (!std::isfinite(start.x()) || !std::isfinite(end.x())) continue;
-        marks << QVariantMap{{"start", start}, {"end", end}, {"complete", measure.end.has_value()},
-                             {"text", measure.end ? text(UnitsUtils::formatLength(measure.length())) : ""}};
+// --- marks ---
+
+void MeshViewController::updateMarks() {
+    const auto count = [this](QList<QObject*>& marks, size_t wanted, auto make) {
+        if (size_t(marks.size()) == wanted) return;
+        QList<QObject*> spare;
+        while (size_t(marks.size()) > wanted) spare << marks.takeLast();
+        while (size_t(marks.size()) < wanted) marks << make(marks.size());
+        Q_EMIT marksChanged();
+        for (QObject* mark : spare) mark->deleteLater();
+    };
+    count(measureMarks_, measures_.size(), [this](qsizetype) { return new SceneMark(this); });
+    for (size_t i = 0; i < measures_.size(); ++i)
+        static_cast<SceneMark*>(measureMarks_[qsizetype(i)])->rename(measures_[i].end ? text(UnitsUtils::formatLength(measures_[i].length())) : "");
+
+    if (boxVisuals_) boxVisuals_->dimensionOverlay->updateLabels();
+    count(boxMarks_, boxVisuals_ ? 3 : 0, [this](qsizetype i) {
+        const auto& dimension = boxVisuals_->dimensionOverlay->dimensions()[size_t(i)];
+        const auto& color = dimension.letterColor;
+        return new SceneMark(this, text(dimension.letter), QColor::fromRgbF(color.red, color.green, color.blue));
+    });
+    for (qsizetype i = 0; i < boxMarks_.size(); ++i)
+        static_cast<SceneMark*>(boxMarks_[i])->rename(text(boxVisuals_->dimensionOverlay->dimensions()[size_t(i)].length));
+    moveMeasureMarks();
+    moveBoxMarks();
+}
+
+void MeshViewController::moveMeasureMarks() {
+    for (qsizetype i = 0; i < measureMarks_.size() && size_t(i) < measures_.size(); ++i) {
+        const LineSegmentMeasurement& measure = measures_[size_t(i)];
+        const QPointF start = place(measure.start), end = measure.end ? place(*measure.end) : start;
+        const bool seen = std::isfinite(start.x()) && std::isfinite(end.x());
+        static_cast<SceneMark*>(measureMarks_[i])->move(seen ? start : QPointF(), seen ? end : QPointF(), seen);
     }
-    return marks;
+}
+
+void MeshViewController::moveBoxMarks() {
+    for (qsizetype i = 0; boxVisuals_ && i < boxMarks_.size(); ++i) {
+        const auto& dimension = boxVisuals_->dimensionOverlay->dimensions()[size_t(i)];
+        static_cast<SceneMark*>(boxMarks_[i])->move({dimension.from.x(), dimension.from.y()}, {dimension.to.x(), dimension.to.y()}, dimension.alpha);
+    }
 }
 
 // --- bounding box ---
@@ -442,9 +472,11 @@ void MeshViewController::updateBoundingBox() {
         boxVisuals_->dimensionOverlay = std::make_shared<DimensionOverlayView>(box(), UnitsUtils::formatLength);
         sceneView.scene->root->addChild(boxVisuals_->linesNode);
         boxVisuals_->update();
+        boxVisuals_->dimensionOverlay->onLayout = [this] { moveBoxMarks(); };
+        boxVisuals_->dimensionOverlay->layout(sceneView);
     }
+    updateMarks();
     Q_EMIT changed();
-    Q_EMIT cameraMoved();
 }
 
 void MeshViewController::bboxButtonTapped() {
@@ -491,19 +523,6 @@ void MeshViewController::chooseOBBTolerance() {
                         {.text = "Medium", .run = choose(0.15f, 0.05f)},
                         {.text = "Relaxed", .run = choose(0.5f, 0.05f)},
                         {.text = "Cancel", .role = ::Action::Cancel}});
-}
-
-QVariantList MeshViewController::boxLabels() const {
-    QVariantList labels;
-    if (!boxVisuals_) return labels;
-    boxVisuals_->dimensionOverlay->layout(sceneView);
-    for (const auto& dimension : boxVisuals_->dimensionOverlay->dimensions()) {
-        const auto& color = dimension.letterColor;
-        labels << QVariantMap{{"letter", text(dimension.letter)}, {"text", text(dimension.length)},
-                              {"color", QColor::fromRgbF(color.red, color.green, color.blue)},
-                              {"at", QPointF(dimension.middle.x(), dimension.middle.y())}, {"alpha", dimension.alpha}};
-    }
-    return labels;
 }
 
 QVariantMap MeshViewController::measurements() const {

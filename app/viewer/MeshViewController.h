@@ -2,6 +2,7 @@
 
 #include "app/refine/ScanProcess.h"
 #include "app/refine/Simplify.h"
+#include "app/shell/SceneMark.h"
 #include "app/shell/SceneView.h"
 #include "app/storage/Scan.h"
 #include "app/viewer/MeasureTool.h"
@@ -24,8 +25,8 @@ class MeshViewController : public SceneScreen, public GeneralToolDelegate {
     Q_PROPERTY(int mode READ mode NOTIFY changed)
     Q_PROPERTY(QVariantList buttons READ buttons NOTIFY changed)
     Q_PROPERTY(bool boxShown READ boxShown NOTIFY changed)
-    Q_PROPERTY(QVariantList boxLabels READ boxLabels NOTIFY cameraMoved)
-    Q_PROPERTY(QVariantList measureMarks READ measureMarks NOTIFY cameraMoved)
+    Q_PROPERTY(QList<QObject*> boxMarks READ boxMarks NOTIFY marksChanged)
+    Q_PROPERTY(QList<QObject*> measureMarks READ measureMarks NOTIFY marksChanged)
     Q_PROPERTY(ToolBottomBar* toolbar READ toolbar NOTIFY changed)
     Q_PROPERTY(bool mainUIHidden READ mainUIHidden NOTIFY changed)
     Q_PROPERTY(QVariantMap measurements READ measurements NOTIFY changed)
@@ -36,6 +37,7 @@ public:
     ~MeshViewController() override;
     QString view() const override { return "MeshView"; }
     void appear() override;
+    bool back() override;
     bool busy() const override { return loading_ || calculating_; }
     void gesture(const view3d::Gesture& gesture) override;
 
@@ -60,6 +62,8 @@ public:
     // --- actions ---
     Q_INVOKABLE void performMeshAction(const QString& displayName);
     Q_INVOKABLE void moreActionsTapped();
+    /// Flies back to the first view.
+    Q_INVOKABLE void resetView();
     Q_INVOKABLE void measureTapped();
     Q_INVOKABLE void navigationTitleTapped();
     void deleteTapped();
@@ -89,7 +93,7 @@ public:
     void toolClosed(GeneralTool& tool) override;
     ToolBottomBar* toolbar() const { return tool_ ? tool_->toolbar() : nullptr; }
     const std::vector<LineSegmentMeasurement>& measures() const { return measures_; }
-    QVariantList measureMarks() const;
+    QList<QObject*> measureMarks() const { return measureMarks_; }   ///< a SceneMark for each measurement
 
     // --- bounding box ---
     Q_INVOKABLE void bboxButtonTapped();
@@ -97,20 +101,24 @@ public:
     void chooseOBBTolerance();
     /// Searches the box again and shows it.
     void recalculateOBB(float tolerance, float voxelSize);
-    QVariantList boxLabels() const;
+    QList<QObject*> boxMarks() const { return boxMarks_; }   ///< a SceneMark for width, length and height
     QVariantMap measurements() const;  ///< of the panel above the bottom bar; empty when it is off
 
 Q_SIGNALS:
     void changed();
+    void marksChanged();   ///< other marks, not only other places
 
 private:
     struct Model;
     void show(std::shared_ptr<Model> model);
-    void makeRoom();
     void applyVizMode();
     void calculateOBB(float tolerance, float voxelSize);
     std::shared_ptr<OrientedBoundingBox> box() const;
     void updateBoundingBox();
+    /// Gives each measurement and dimension its mark, with the text in the user's units.
+    void updateMarks();
+    void moveMeasureMarks();
+    void moveBoxMarks();
     bool offers(const MeshActionDefinition& action) const;
 
     using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
@@ -130,4 +138,5 @@ private:
     int loads_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
+    QList<QObject*> measureMarks_, boxMarks_;
 };

@@ -28,6 +28,7 @@ Item {
                     Text {
                         visible: text
                         text: section.modelData.title
+                        textFormat: Text.PlainText
                         leftPadding: 24
                         topPadding: 14
                         bottomPadding: 4
@@ -67,6 +68,7 @@ Item {
                                 Text {
                                     width: parent.width
                                     text: tool.modelData.title
+                                    textFormat: Text.PlainText
                                     elide: Text.ElideRight
                                     color: Theme.text
                                     font { pixelSize: 17; weight: Font.DemiBold }
@@ -75,6 +77,7 @@ Item {
                                     visible: text
                                     width: parent.width
                                     text: tool.modelData.detail
+                                    textFormat: Text.PlainText
                                     elide: Text.ElideRight
                                     color: Theme.soft
                                     font.pixelSize: 14

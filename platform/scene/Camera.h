@@ -10,7 +10,7 @@ namespace view3d {
 /// The lens of a node that looks along its -z axis, with y up.
 struct Camera {
     float fieldOfView = 45;          ///< degrees, across the picture's height
-    float near = 0.01f, far = 2000;  ///< metres
+    float near = 0.01f, far = 2000;  ///< metres; a view reaches further where its scene does
     bool orthographic = false;
     float orthographicScale = 1;     ///< half of the height that an orthographic picture shows, metres
     float occlusion = 5.7f;          ///< intensity of the shade in corners

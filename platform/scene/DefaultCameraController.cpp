@@ -43,15 +43,9 @@ void DefaultCameraController::handle(const Gesture& gesture) {
             break;
         case Gesture::Pinch: handlePinch(gesture); break;
         case Gesture::Tap:
-            if (!view) break;
-            if (gesture.taps > 1) {
-                ++tapsWaiting_;   // the first tap no longer counts for itself
-                if (gesture.taps == 2) handleDoubleTapToFocus(gesture);
-                break;
-            }
-            view->scene->root->run(Action::sequence({Action::wait(0.3), Action::call([this, gesture, own = ++tapsWaiting_, alive = std::weak_ptr(focalNode)](Node&) {
-                if (!alive.expired() && own == tapsWaiting_) handleSingleTap(gesture);
-            })}));
+            if (gesture.phase != Gesture::Ended || gesture.fingers != 1) break;
+            if (gesture.taps == 1) handleSingleTap(gesture);
+            else if (gesture.taps == 2) handleDoubleTapToFocus(gesture);
             break;
         case Gesture::Press: break;
     }
@@ -143,7 +137,11 @@ void DefaultCameraController::handlePinch(const Gesture& pinch) {
     if (camera->camera()->orthographic) camera->changeCamera([&](Camera& c) { c.orthographicScale /= pinch.scale; });
     const Matrix4f pose = camera->worldTransform();
     const Vector3f position = pose.col(3).head<3>(), back = pose.col(2).head<3>();
-    camera->setWorldPosition(position - std::max((position - focalPoint_).norm(), 0.7f) * (pinch.scale - 1) * back);
+    const float distance = (position - focalPoint_).norm(), ahead = (position - focalPoint_).dot(back);
+    float forward = std::max(distance, 0.7f) * (pinch.scale - 1);
+    if (pinch.wheel && pinch.scale > 1) forward = (ahead > 0 ? ahead : distance) * (1 - 1 / pinch.scale);
+    else if (pinch.wheel) forward = std::max(distance, 0.02f) * (1 - 1 / pinch.scale);
+    camera->setWorldPosition(position - forward * back);
     view->cameraPositionDidChange();
 }
 

@@ -21,6 +21,7 @@ public:
     void handleSingleFingerPan(const view3d::Gesture& pan);
     void handleTwoFingerPan(const view3d::Gesture& pan);
     void handleTriplePan(const view3d::Gesture& pan);   ///< changes the field of view; for screens that want it
+    /// The wheel comes closer by a share of the distance and never passes the focal point.
     void handlePinch(const view3d::Gesture& pinch);
     void handleSingleTap(const view3d::Gesture& tap);
     void handleDoubleTapToFocus(const view3d::Gesture& tap);
@@ -47,5 +48,4 @@ private:
     Eigen::Vector3f focalPoint_{0, 0, 0};
     std::array<int, 2> currentGestureFingerCounts_{0, 0};   ///< orbit and pan steps since the pan began
     Touched selected_, dragging_;
-    int tapsWaiting_ = 0;
 };

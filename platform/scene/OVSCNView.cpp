@@ -45,13 +45,28 @@ void OVSCNView::setSize(const Vector2f& size) {
 
 bool OVSCNView::advance(double seconds) {
     const bool more = scene->advance(seconds);
+    reachAll();
     if (clipFromWorld() != announced_) cameraPositionDidChange();
     return more;
 }
 
 Matrix4f OVSCNView::clipFromWorld() const {
     if (!pointOfView || !pointOfView->camera()) return Matrix4f::Identity();
-    return pointOfView->camera()->clipFromView(size_.x() / size_.y()) * pointOfView->worldTransform().inverse();
+    return lens().clipFromView(size_.x() / size_.y()) * pointOfView->worldTransform().inverse();
+}
+
+/// A room in millimetres is as large as a town, a ring smaller than the usual near plane.
+void OVSCNView::reachAll() {
+    const Box box = scene->root->worldBounds();
+    if (box.empty() || !pointOfView) return;
+    nearest_ = std::max(0.01f * box.radius(), 1e-6f);
+    farthest_ = 2 * ((pointOfView->worldPosition() - box.center()).norm() + box.radius());
+}
+
+Camera OVSCNView::lens() const {
+    Camera camera = *pointOfView->camera();
+    camera.near = std::min(camera.near, nearest_), camera.far = std::max(camera.far, farthest_);
+    return camera;
 }
 
 namespace {
@@ -74,7 +89,7 @@ Frame OVSCNView::frame(int width, int height, bool resting) const {
     frame.top = backgroundTop, frame.bottom = backgroundBottom;
     frame.ambientLight = ambientLight, frame.headLight = headLight;
     if (!pointOfView || !pointOfView->camera()) return frame;
-    const Camera& camera = *pointOfView->camera();
+    const Camera camera = lens();
     frame.viewFromWorld = pointOfView->worldTransform().inverse();
     frame.clipFromView = camera.clipFromView(float(std::max(width, 1)) / float(std::max(height, 1)));
     frame.occlusion = camera.occlusion, frame.occlusionRadius = camera.occlusionRadius;
@@ -182,10 +197,44 @@ void OVSCNView::cameraPositionDidChange() {
         if (auto call = observer.lock()) (*call)(*pointOfView, *this);
 }
 
+/// The part of the model that lies in the middle of the photographs, without the outermost tenth: a table among
+/// pieces of floor. All of it when they saw nothing of it.
+static Box aimedAt(const Node& model, const std::vector<Matrix4f>& cameraPoses) {
+    std::vector<Vector3f> points;
+    const Matrix4f world = model.worldTransform(), modelFromWorld = world.inverse();
+    for (size_t i = 0; model.geometry() && i < cameraPoses.size(); i += 1 + cameraPoses.size() / 300)
+        for (const float x : {-0.24f, -0.12f, 0.f, 0.12f, 0.24f})
+            for (const float y : {-0.24f, -0.12f, 0.f, 0.12f, 0.24f}) {
+                const Matrix4f pose = modelFromWorld * cameraPoses[i];
+                const Ray ray{pose.col(3).head<3>(), pose.topLeftCorner<3, 3>() * Vector3f(x, y, -1)};
+                if (const auto hit = model.geometry()->hit(ray)) points.push_back((world * hit->point.homogeneous()).head<3>());
+            }
+    if (points.empty()) return model.worldBounds();
+    Vector3f middle;
+    for (int axis = 0; axis < 3; ++axis) {
+        const auto half = points.begin() + ptrdiff_t(points.size() / 2);
+        std::nth_element(points.begin(), half, points.end(), [axis](const Vector3f& a, const Vector3f& b) { return a[axis] < b[axis]; });
+        middle[axis] = (*half)[axis];
+    }
+    std::sort(points.begin(), points.end(), [&](const Vector3f& a, const Vector3f& b) { return (a - middle).squaredNorm() < (b - middle).squaredNorm(); });
+    Box box;
+    for (size_t i = 0; i < (points.size() * 9 + 9) / 10; ++i) box.add(points[i]);
+    return box;
+}
+
 void setBestCameraPose(OVSCNView& view, const Node& model, const std::vector<Matrix4f>& cameraPoses) {
-    if (!view.pointOfView || cameraPoses.empty()) return;
-    const Box box = model.worldBounds();
-    view.pointOfView->setWorldTransform(bestCameraPose(cameraPoses, box.center(), box.radius()));
+    if (!view.pointOfView || !view.pointOfView->camera()) return;
+    const Box box = aimedAt(model, cameraPoses);
+    const float aspect = view.size().x() / view.size().y();
+    Matrix4f pose;
+    if (cameraPoses.empty()) {
+        pose = showAll(box, {-0.5f, -0.45f, -1}, *view.pointOfView->camera(), aspect);
+    } else {
+        pose = bestCameraPose(cameraPoses, box.center(), box.radius());
+        const Vector3f eye = pose.col(3).head<3>(), back = pose.col(2).head<3>();
+        if (aspect < 1) pose.col(3).head<3>() += back * std::max((eye - box.center()).dot(back), 0.f) * (1 / aspect - 1);
+    }
+    view.pointOfView->setWorldTransform(pose);
     if (view.cameraController()) view.cameraController()->setFocalPoint(box.center());
     view.cameraPositionDidChange();
 }

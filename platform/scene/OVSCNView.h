@@ -36,7 +36,7 @@ public:
     void setSize(const Eigen::Vector2f& size);
 
     // Pictures.
-    bool advance(double seconds);
+    bool advance(double seconds);   ///< also before a single picture: it finds out how far the scene reaches
     view3d::Frame frame(int width, int height, bool resting) const;
 
     // Between the world and the view. `z` runs from 0 at the near plane to 1 at the far one;
@@ -68,14 +68,18 @@ public:
 
 private:
     Eigen::Matrix4f clipFromWorld() const;
+    view3d::Camera lens() const;
+    void reachAll();
 
     Eigen::Vector2f size_{1180, 820};
     std::shared_ptr<DefaultCameraController> cameraController_;
     std::vector<std::weak_ptr<CameraObserver>> observers_;
     Eigen::Matrix4f announced_ = Eigen::Matrix4f::Zero();
     bool outlines_ = false;
+    float nearest_ = INFINITY, farthest_ = 0;   ///< planes that the scene asks for, metres
 };
 
-/// Places the camera so that the model is seen as it was captured, and the focal point in the model's middle.
-/// `cameraPoses` are world-from-camera poses of the scan's frames; without any nothing happens.
+/// Places the camera so that the model is seen as it was captured, and the focal point in the middle of what the
+/// photographs aimed at. `cameraPoses` are world-from-camera poses of the scan's frames; without any the whole model is
+/// seen from above. In a narrow window the camera only stands farther back.
 void setBestCameraPose(OVSCNView& view, const view3d::Node& model, const std::vector<Eigen::Matrix4f>& cameraPoses);

@@ -83,7 +83,6 @@ private:
         GLuint array = 0, positions = 0, normals = 0, colors = 0, texcoords = 0, indices = 0;
         std::future<CoarseGeometry> coarsening;   ///< for moving pictures without a graphics card
         CoarseGeometry coarse{};
-        GLuint corners = 0, faces = 0;   ///< views of positions and indices for the edge shader
     };
     struct Image {
         std::weak_ptr<const Texture> alive;
@@ -238,10 +237,9 @@ void Gl::forgetUnused() {
     std::erase_if(geometries_, [](const auto& entry) {
         const Buffers& b = entry.second;
         if (!b.alive.expired()) return false;
-        const GLuint buffers[] = {b.positions, b.normals, b.colors, b.texcoords, b.indices}, views[] = {b.corners, b.faces};
+        const GLuint buffers[] = {b.positions, b.normals, b.colors, b.texcoords, b.indices};
         glDeleteVertexArrays(1, &b.array);
         glDeleteBuffers(5, buffers);
-        glDeleteTextures(2, views);
         return true;
     });
     std::erase_if(textures_, [](const auto& entry) {
@@ -334,16 +332,14 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
     auto define = [&](const char* name, bool on = true) { defines += std::string("#define ") + name + (on ? " 1\n" : " 0\n"); };
     for (auto& [kind, name] : names) define(name.c_str(), kind == shader);
     const bool normals = !data.normals.empty();
-    const bool edges = material.lines && data.primitive == Primitive::Triangles;
-    define("LIT", (material.lit || edges) && normals && (shader == Shader::Surface || shader == Shader::SphereCrop ||
+    define("LIT", material.lit && normals && (shader == Shader::Surface || shader == Shader::SphereCrop ||
                                                         shader == Shader::PlaneCrop || shader == Shader::BoxCrop));
     define("OCCLUSION", occlusion);
     define("POINTS", data.primitive == Primitive::Points);
-    define("EDGES", edges);
     define("COLORS", !data.colors.empty() && material.vertexColors);
     define("TEXTURE", material.texture && !data.texcoords.empty());
     define("NEEDS_NORMAL", shader == Shader::Normals || shader == Shader::CloudTint || shader == Shader::SphereRim);
-    define("NEEDS_PLACE", edges || (shader != Shader::Surface && shader != Shader::Normals && shader != Shader::CloudTint));
+    define("NEEDS_PLACE", shader != Shader::Surface && shader != Shader::Normals && shader != Shader::CloudTint);
     GLuint& program = surfaces_[defines];
     if (!program) program = makeProgram("surface.vert", "surface.frag", defines);
     return program;
@@ -413,7 +409,6 @@ void Gl::drawOcclusion(const Frame& frame, Target& t, const std::vector<const Dr
 void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
     const Material& m = item.material;
     const GLuint program = surfaceProgram(item, occlusion);
-    const bool edges = m.lines && item.geometry->data().primitive == Primitive::Triangles;
     const GeometryPtr& geometry = movingGeometry(frame, item);
     Buffers& b = upload(geometry);
     glUseProgram(program);
@@ -425,16 +420,6 @@ void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
     glUniform2f(8, frame.ambientLight / 1000, frame.headLight / 1000);
     glUniform1i(9, frame.clipFromView(3, 3) == 0);
     if (m.texture) glBindTextureUnit(0, upload(m.texture));
-    if (edges) {
-        if (!b.corners) {
-            glCreateTextures(GL_TEXTURE_BUFFER, 1, &b.corners);
-            glTextureBuffer(b.corners, GL_R32F, b.positions);
-            glCreateTextures(GL_TEXTURE_BUFFER, 1, &b.faces);
-            glTextureBuffer(b.faces, GL_R32UI, b.indices);
-        }
-        glBindTextureUnit(2, b.corners);
-        glBindTextureUnit(3, b.faces);
-    }
     (m.transparent() || item.opacity < 1 || m.shader == Shader::PlaneCrop || m.shader == Shader::BoxCrop ? glEnable : glDisable)(GL_BLEND);
     glBlendEquationSeparate(m.blend == Blend::Subtract ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
     glBlendFuncSeparate(GL_SRC_ALPHA, m.blend == Blend::Alpha ? GL_ONE_MINUS_SRC_ALPHA : GL_ONE, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
@@ -442,7 +427,9 @@ void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
     glDepthFunc(m.readsDepth ? GL_GEQUAL : GL_ALWAYS);
     glDepthMask(m.writesDepth);
     (m.doubleSided ? glDisable : glEnable)(GL_CULL_FACE);
+    glPolygonMode(GL_FRONT_AND_BACK, m.lines ? GL_LINE : GL_FILL);
     drawElements(b, *geometry);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
 }
 
 void Gl::drawOutlines(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {
@@ -502,7 +489,7 @@ Picture Gl::draw(const Frame& frame) {
     const auto items = drawingOrder(frame);
 
     const bool occlusion = frame.resting && frame.occlusion > 0 &&
-                           std::any_of(items.begin(), items.end(), [](auto* item) { return item->material.lit || item->material.lines; });
+                           std::any_of(items.begin(), items.end(), [](auto* item) { return item->material.lit; });
     if (occlusion) drawOcclusion(frame, t, items);
 
     glBindFramebuffer(GL_FRAMEBUFFER, t.drawing);

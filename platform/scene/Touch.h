@@ -9,14 +9,20 @@ namespace view3d {
 /// What fingers do on a view. Positions and movements are in the view's points from its upper left corner.
 /// Of a mouse the left button stands for one finger, the others for two, and the wheel for a pinch.
 struct Gesture {
-    enum Kind { Tap, Pan, Pinch, Press } kind = Tap;
+    enum Kind {
+        Tap,     ///< comes at once as `Began`, and as `Ended` when no second tap followed; a double tap as `Ended` alone
+        Pan,
+        Pinch,
+        Press,   ///< a finger that rests; `Ended` if it stayed until it lifted, `Cancelled` if it moved on
+    } kind = Tap;
     enum Phase { Began, Changed, Ended, Cancelled } phase = Ended;
     int fingers = 1;
-    int taps = 1;                                          ///< of a double tap first 1, then 2
-    Eigen::Vector2f at{0, 0};
+    int taps = 1;                                          ///< 2 for a double tap
+    Eigen::Vector2f at{0, 0};                              ///< when a pan begins: where the finger came down
     Eigen::Vector2f by{0, 0};                              ///< movement since the last event
     Eigen::Vector2f velocity{0, 0};                        ///< points per second, when a pan ends
     float scale = 1;                                       ///< of a pinch, since the last event
+    bool wheel = false;                                    ///< a pinch made with the mouse wheel
 };
 
 /// The nearest hit on one node's geometry.

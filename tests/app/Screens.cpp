@@ -26,12 +26,13 @@ void Screens::SetUp() {
 
 void Screens::TearDown() {
     Shell::get().reset();
-    settle();
+    Shell::get().setMotion(motion());
+    resize({1180, 820});
     EXPECT_TRUE(warnings.isEmpty()) << qPrintable(warnings.join('\n'));
 }
 
 void Screens::settle() {
-    if (motion() > 0) QTest::qWait(500);
+    if (Shell::get().motion() > 0) QTest::qWait(500);
     EXPECT_TRUE(shared->settle()) << "something never came to rest";
 }
 
@@ -56,10 +57,41 @@ void Screens::rightClick(const QString& name) {
     settle();
 }
 
-void Screens::drag(QPoint from, QPoint to, Qt::MouseButton button) {
+void Screens::drag(QPoint from, QPoint to, Qt::MouseButton button, int held) {
     QTest::mousePress(shared->quick(), button, {}, from);
+    if (held) QTest::qWait(held);
     for (int i = 1; i <= 8; ++i) QTest::mouseMove(shared->quick(), from + (to - from) * i / 8);
     QTest::mouseRelease(shared->quick(), button, {}, to);
+    settle();
+}
+
+static QPointingDevice* pad() {
+    static QPointingDevice* device = QTest::createTouchDevice();
+    return device;
+}
+static std::map<int, QPoint> touching;
+
+void Screens::touch(const std::map<int, QPoint>& fingers) {
+    QTest::QTouchEventSequence events = QTest::touchEvent(shared->quick(), pad(), false);
+    for (auto [finger, at] : touching)
+        if (!fingers.contains(finger)) events.release(finger, at);
+    for (auto [finger, at] : fingers) {
+        if (!touching.contains(finger)) events.press(finger, at);
+        else if (touching[finger] != at) events.move(finger, at);
+        else events.stationary(finger);
+    }
+    events.commit();
+    touching = fingers;
+}
+
+void Screens::loseTouch() {
+    QTouchEvent cancel(QEvent::TouchCancel, pad());
+    QCoreApplication::sendEvent(shared->quick(), &cancel);
+    touching.clear();
+}
+
+void Screens::resize(QSize size) {
+    shared->quick()->resize(size);
     settle();
 }
 
@@ -79,6 +111,7 @@ int main(int count, char** arguments) {
     // QT_QPA_PLATFORM=xcb shows the tests on a display, MOTION=1 runs them with animations.
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("QTEST_DISABLE_STACK_DUMP", "1");
+    qputenv("QML_NO_TOUCH_COMPRESSION", "1");   // fingers arrive at once, not with the next frame
     Window window(count, arguments);
     shared = &window;
     qInstallMessageHandler(hear);

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 /// Drives the real screens without display or graphics card: real clicks, drags and keys on the QML views.
 /// A warning of QML fails the test. Each test starts with an empty shell of 1180 x 820.
 class Screens : public testing::Test {
@@ -24,7 +26,15 @@ protected:
     static QString text(const QString& name) { auto* found = item(name); return found ? found->property("text").toString() : QString(); }
     static void click(const QString& name, Qt::KeyboardModifiers modifiers = {});
     static void rightClick(const QString& name);
-    static void drag(QPoint from, QPoint to, Qt::MouseButton button = Qt::LeftButton);
+    /// Rests `held` milliseconds before it moves.
+    static void drag(QPoint from, QPoint to, Qt::MouseButton button = Qt::LeftButton, int held = 0);
+    /// All fingers that are on the screen from now on, by number.
+    static void touch(const std::map<int, QPoint>& fingers);
+    /// The system takes the touch away, as when another window comes up.
+    static void loseTouch();
+    static void resize(QSize size);
+    /// From now on with animations, as users see them.
+    static void animate() { Shell::get().setMotion(1); }
     /// A point of an item in the window, by fractions of its size.
     static QPoint at(const QString& name, double x = 0.5, double y = 0.5);
     static void type(const QString& text);

@@ -88,14 +88,14 @@ void view(const Arguments& arguments) {
     view.scene->root->addChild(node);
 
     const Box& box = model.geometry->bounds();
-    if (from == "best" && !model.cameras.empty()) {
+    if (from == "best") {
         setBestCameraPose(view, *node, model.cameras);
     } else {
-        const Eigen::Vector3f direction = from == "front" ? Eigen::Vector3f(0, 0, -1) : from == "top" ? Eigen::Vector3f(0, -1, 0)
-                                        : from == "left" ? Eigen::Vector3f(1, 0, 0) : Eigen::Vector3f(-0.5f, -0.45f, -1);
+        const Eigen::Vector3f direction = from == "front" ? Eigen::Vector3f(0, 0, -1) : from == "top" ? Eigen::Vector3f(0, -1, 0) : Eigen::Vector3f(1, 0, 0);
         view.pointOfView->setTransform(showAll(box, direction, *view.pointOfView->camera(), float(width) / float(height)));
     }
 
+    view.advance(0);
     Frame frame = view.frame(width, height, true);
     frame.items.push_back(ground(box, {&frame.items[0]}, {0.45f, 0.49f, 0.57f}));
     const Picture picture = orFail(Renderer::shared().draw(frame));

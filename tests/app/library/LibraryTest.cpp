@@ -69,6 +69,34 @@ TEST_F(LibraryTest, SelectedScansAreDeletedTogether) {
     EXPECT_FALSE(has("scan-Chair"));
 }
 
+TEST_F(LibraryTest, OnlyWhatIsOnScreenIsDeleted) {
+    click("select");
+    click("scan-Table lamp");
+    click("search");
+    type("chair");
+    EXPECT_EQ(text("summary"), "0 selected");
+    click("scan-Chair");
+    click("delete-selected");
+    click("menu-Delete 1 Models");
+    EXPECT_TRUE(vanishes(scans["Chair"]->url));
+    EXPECT_TRUE(fs::exists(scans["Table lamp"]->url));
+    // Escape ends the search, then select mode.
+    press(Qt::Key_Escape);
+    EXPECT_TRUE(has("scan-Table lamp") && has("select-all"));
+    EXPECT_EQ(item("search")->property("text").toString(), "");
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(has("select-all"));
+    EXPECT_EQ(Shell::get().top(), library);
+}
+
+TEST_F(LibraryTest, RowsStayInReachWhateverTheWindow) {
+    for (int width : {1180, 700, 320, 1600, 500}) {
+        resize({width, 700});
+        EXPECT_GT(at("scan-Chair", 0, 0).x(), 0) << width;
+        EXPECT_LT(at("scan-Chair", 1, 0).x(), width) << width;
+    }
+}
+
 TEST_F(LibraryTest, MenuRenamesDuplicatesAndDeletesInPart) {
     rightClick("scan-Chair");
     click("menu-Rename");

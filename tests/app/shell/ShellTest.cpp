@@ -65,6 +65,46 @@ TEST_F(ShellTest, MenuClosesOutsideAndIgnoresDisabledActions) {
     EXPECT_EQ(screen->heard, "open;");
 }
 
+TEST_F(ShellTest, EnterDestroysNothing) {
+    bool deleted = false;
+    Shell::get().alert("Delete <b>x</b>?", QString("One more line\n").repeated(40),
+                       {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = [&] { deleted = true; }, .role = Action::Destructive}});
+    settle();
+    press(Qt::Key_Return);
+    EXPECT_TRUE(has("alert-title"));
+    EXPECT_LT(item("alert-title")->height(), 30);   // one line, as typed
+    EXPECT_EQ(item("alert-title")->property("textFormat").toInt(), 0);
+    // A question higher than the window scrolls to its buttons.
+    resize({844, 390});
+    EXPECT_GT(at("alert-Delete").y(), 390);
+    window().click("alert-Delete");
+    EXPECT_TRUE(deleted);
+}
+
+TEST_F(ShellTest, ASheetFollowsTheFingerAndClosesOnlyWhenMeantTo) {
+    animate();
+    const auto present = [] { Shell::get().present(new FormScreen("Sheet"), Layer::Sheet), settle(); };
+    const auto open = [] { return Shell::get().layers().size() == 2; };
+    present();
+    const QPoint grip = at("grip");
+    touch({{0, grip}});
+    for (int i = 1; i <= 10; ++i) touch({{0, grip + QPoint(0, 40 * i)}});
+    EXPECT_GT(at("grip").y(), grip.y() + 300);
+    loseTouch();
+    settle();
+    EXPECT_TRUE(open());
+    EXPECT_EQ(at("grip"), grip);
+
+    // Beside the sheet: a long touch does nothing, a drag takes the sheet along, a tap closes it.
+    drag({40, 40}, {40, 40}, Qt::LeftButton, 350);
+    EXPECT_TRUE(open());
+    drag({40, 40}, {40, 700}, Qt::LeftButton, 350);
+    EXPECT_FALSE(open());
+    present();
+    QTest::mouseClick(window().quick(), Qt::LeftButton, {}, {40, 40});
+    EXPECT_FALSE(open());
+}
+
 TEST_F(ShellTest, TextFieldTakesOverTheOldText) {
     Asking* screen = presentAsking();
     settle();

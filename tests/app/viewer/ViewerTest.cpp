@@ -1,5 +1,6 @@
 #include "tests/app/viewer/OpenedScan.h"
 
+#include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/scene/DefaultCameraController.h"
@@ -32,10 +33,21 @@ TEST_F(ViewerTest, MeasuresTheBlockInTheRoom) {
     ASSERT_EQ(viewer->measures().size(), 1u);
     EXPECT_NEAR(viewer->measures()[0].length(), 0.78, 0.02);
 
-    tap({0, 0.799f, 0});  // unfinished: leaves with "Done"
-    click("tool-Done");
+    // Escape takes the open point, then the tool; what was measured stays.
+    tap({0, 0.799f, 0});
+    EXPECT_EQ(viewer->measures().size(), 2u);
+    press(Qt::Key_Escape);
     EXPECT_EQ(viewer->measures().size(), 1u);
-    EXPECT_TRUE(has("more"));
+    EXPECT_FALSE(has("more"));
+    press(Qt::Key_Escape);
+    EXPECT_TRUE(has("more") && has("length-0"));
+
+    QObject* mark = viewer->measureMarks()[0];
+    EXPECT_EQ(mark->property("text"), "78 cm");
+    AppSettings::isMetric.set(false);
+    Q_EMIT Shell::get().settingsChanged();
+    EXPECT_EQ(mark->property("text"), "31 in");
+    AppSettings::isMetric.set(true);
 }
 
 TEST_F(ViewerTest, BoxIsSearchedOnceStoredAndMovesWithTheCamera) {
@@ -43,12 +55,24 @@ TEST_F(ViewerTest, BoxIsSearchedOnceStoredAndMovesWithTheCamera) {
     auto box = Scan::init(scan->url)->scanInfo->userOBB;
     ASSERT_TRUE(box);
     EXPECT_NEAR(box->heightAxis().second, 2.5, 0.1);
-    EXPECT_EQ(viewer->boxLabels().size(), 3);
-    auto before = viewer->boxLabels();
+    ASSERT_EQ(viewer->boxMarks().size(), 3);
+    const auto marks = viewer->boxMarks();
+    const QPointF before = marks[0]->property("from").toPointF();
     drag({600, 300}, {500, 320});
-    EXPECT_NE(viewer->boxLabels(), before);
+    EXPECT_EQ(viewer->boxMarks(), marks);   // moved, not made anew
+    EXPECT_NE(marks[0]->property("from").toPointF(), before);
+    // However the window and the camera stand, labels keep clear of the bars.
+    for (QSize size : {QSize(1180, 820), QSize(700, 600), QSize(320, 480)}) {
+        resize(size);
+        for (const char* name : {"box-label-W", "box-label-L", "box-label-H"}) {
+            if (!has(name)) continue;
+            const int middle = at(name).y();
+            EXPECT_TRUE(middle > at("back", 0.5, 1).y() && middle < at("box", 0.5, 0).y()) << name << size.width();
+        }
+    }
+    resize({1180, 820});
     click("box");
-    EXPECT_TRUE(viewer->boxLabels().isEmpty());
+    EXPECT_TRUE(viewer->boxMarks().isEmpty());
 }
 
 TEST_F(ViewerTest, TexturedModelIsFoundAfterItWasMade) {
@@ -84,10 +108,9 @@ TEST_F(ViewerTest, FingersOrbitPinchAndDoubleTapFocuses) {
     EXPECT_GT((turned - before).norm(), 0.3 * distance);
     EXPECT_NEAR((turned - center).norm(), distance, 0.01 * distance);
 
-    static QPointingDevice* pad = QTest::createTouchDevice();
-    QTest::touchEvent(window().quick(), pad).press(0, {500, 300}).press(1, {600, 300});
-    for (int i = 1; i < 6; ++i) QTest::touchEvent(window().quick(), pad).move(0, {500 - i * 5, 300}).move(1, {600 + i * 5, 300});
-    QTest::touchEvent(window().quick(), pad).release(0, {475, 300}).release(1, {625, 300});
+    touch({{0, {500, 300}}, {1, {600, 300}}});
+    for (int i = 1; i < 6; ++i) touch({{0, {500 - i * 5, 300}}, {1, {600 + i * 5, 300}}});
+    touch({});
     settle();
     EXPECT_LT((viewer->sceneView.pointOfView->position() - center).norm(), 0.9 * distance);
 
@@ -97,6 +120,26 @@ TEST_F(ViewerTest, FingersOrbitPinchAndDoubleTapFocuses) {
     QTest::mouseDClick(window().quick(), Qt::LeftButton, {}, at);
     settle();
     EXPECT_LT((viewer->sceneView.cameraController()->focalPoint() - corner).norm(), 0.05);
+}
+
+TEST_F(ViewerTest, HandsMayRestBeforeADragAndAddAFinger) {
+    animate();
+    const auto eye = [this] { return Vector3f(viewer->sceneView.pointOfView->position()); };
+    const Vector3f before = eye();
+    drag({600, 300}, {500, 300}, Qt::LeftButton, 200);   // longer than a press takes
+    EXPECT_GT((eye() - before).norm(), 0.3);
+
+    // The quick start of a pinch: one finger comes first, and moves.
+    for (int x = 600; x > 500; x -= 20) touch({{0, {x, 300}}});
+    const Vector3f turned = eye();
+    touch({{0, {500, 300}}, {1, {700, 300}}});
+    settle();
+    EXPECT_LT((eye() - turned).norm(), 0.3);
+    touch({});
+
+    // Lost among the walls, the Home key leads back.
+    press(Qt::Key_Home);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return (eye() - before).norm() < 1e-3; }));
 }
 
 TEST_F(ViewerTest, TitleIsCleanedAndStored) {

@@ -149,14 +149,24 @@ TEST_F(ViewTest, TwoFingersPanAndPinch) {
     pinch.kind = Gesture::Pinch, pinch.phase = Gesture::Changed, pinch.scale = 1.1f;
     view.handle(pinch);
     EXPECT_NEAR(eye().z(), 0.13f, 1e-5);
+
+    // The wheel comes ever closer, never through, and leads back out.
+    pinch.wheel = true, pinch.scale = 1.2f;
+    for (int i = 0; i < 50; ++i) view.handle(pinch);
+    EXPECT_TRUE(eye().z() > 0 && eye().z() < 0.001f);
+    pinch.scale = 1 / 1.2f;
+    for (int i = 0; i < 50; ++i) view.handle(pinch);
+    EXPECT_GT(eye().z(), 1);
 }
 
 TEST_F(ViewTest, TapsReachNodesAndDoubleTapsFocus) {
-    tap({400, 300}, 1);
+    Gesture first;
+    first.at = {400, 300}, first.phase = Gesture::Began;
+    view.handle(first);
     EXPECT_EQ(taps, 0);   // may become a double tap
-    settle();
+    EXPECT_FALSE(view.scene->animating());
+    tap({400, 300}, 1);
     EXPECT_EQ(taps, 1);
-    tap({450, 300}, 1);
     tap({450, 300}, 2);
     settle();
     EXPECT_EQ(taps, 1);
