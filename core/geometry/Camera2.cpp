@@ -9,6 +9,15 @@ Eigen::Matrix4f flipCameraAxes(const Eigen::Matrix4f& worldFromCamera) {
     return flipped;
 }
 
+void Camera2::setImagePose(const Eigen::Matrix4f& pose) {
+    imagePose = pose;
+    position = pose.topRightCorner<3, 1>();
+    Eigen::Matrix4f flipped = flipCameraAxes(pose);
+    flipped.topLeftCorner<3, 3>() *= -1;
+    view = flipped.inverse();
+    viewProjection = projection * view;
+}
+
 Eigen::Vector2f Camera2::project(const Eigen::Vector3f& world) const {
     Eigen::Vector4f clip = viewProjection * world.homogeneous();
     float x = clip.x() / clip.w(), y = clip.y() / clip.w();

@@ -13,7 +13,7 @@ public:
     Eigen::Matrix4f arkitPose = Eigen::Matrix4f::Identity();       ///< as recorded
     Eigen::Matrix4f imagePose = Eigen::Matrix4f::Identity();       ///< in image axes; replaced by refined poses
     Eigen::Matrix4f projection = Eigen::Matrix4f::Identity();
-    Eigen::Matrix4f view = Eigen::Matrix4f::Identity();            ///< inverse of `flippedPose`
+    Eigen::Matrix4f view = Eigen::Matrix4f::Identity();            ///< inverse of the pose, axes as in `flippedPose`
     Eigen::Matrix4f viewProjection = Eigen::Matrix4f::Identity();
     Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();      ///< in pixels of imageWidth × imageHeight
     Eigen::Vector3f position = Eigen::Vector3f::Zero();
@@ -26,6 +26,8 @@ public:
     double longitude = 0, latitude = 0, altitude = 0;              ///< degrees, degrees, metres
     double horizontalAccuracy = 0, verticalAccuracy = 0;           ///< metres
 
+    /// Puts the camera elsewhere: `pose` is world-from-camera in image axes. The recorded pose stays readable.
+    void setImagePose(const Eigen::Matrix4f& pose);
     /// World point to pixel position. Points behind the camera are not told apart.
     Eigen::Vector2f project(const Eigen::Vector3f& world) const;
     /// Pixel position and depth along the viewing axis to world point.

@@ -96,13 +96,10 @@ void fill(Camera2& camera, const FrameRecord& record) {
     camera.intrinsics = *record.intrinsics;
     camera.intrinsics(2, 2) = 1;
     camera.arkitPose = *record.cameraPoseARFrame;
-    camera.imagePose = flipCameraAxes(camera.arkitPose);
     camera.flippedPose = camera.arkitPose;
     camera.flippedPose.topLeftCorner<3, 3>() *= -1;
     camera.projection = *record.projectionMatrix;
-    camera.view = camera.flippedPose.inverse();
-    camera.position = camera.flippedPose.topRightCorner<3, 1>();
-    camera.viewProjection = camera.projection * camera.view;
+    camera.setImagePose(flipCameraAxes(camera.arkitPose));
 }
 
 /// A record with what makes it useless; nothing when it can be used.
@@ -203,8 +200,8 @@ void replacePoses(std::vector<Judged>& frames, const std::vector<std::optional<E
         Camera2& camera = frames[i].frame.camera;
         Eigen::Matrix4f pose = arFromBundle * *poses[i];
         for (int axis = 0; axis < 3; ++axis) pose.col(axis) /= pose.col(axis).head<3>().norm();
-        Eigen::Vector3f before = std::exchange(camera.position, pose.topRightCorner<3, 1>());
-        camera.imagePose = pose;
+        const Eigen::Vector3f before = camera.position;
+        camera.setImagePose(pose);
         logFormat("old arkit:  %5.2f %5.2f %5.2f    new  %5.2f %5.2f %5.2f   diff:  %5.4f", before.x(), before.y(),
                   before.z(), camera.position.x(), camera.position.y(), camera.position.z(),
                   (camera.position - before).norm());
