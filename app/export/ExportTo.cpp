@@ -49,7 +49,7 @@ bool sameFile(const fs::path& a, const fs::path& b) {
 std::vector<fs::path> contents(const fs::path& folder) {
     std::vector<fs::path> names;
     for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
-        if (entry->path().filename().string().starts_with(".writing-")) entry.disable_recursion_pending();
+        if (isWorkingFile(entry->path())) entry.disable_recursion_pending();
         else names.push_back(entry->path().lexically_relative(folder));
     }
     std::sort(names.begin(), names.end());

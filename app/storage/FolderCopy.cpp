@@ -1,5 +1,6 @@
 #include "app/storage/FolderCopy.h"
 
+#include "app/storage/FileExchange.h"
 #include "app/storage/Scan.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
@@ -12,10 +13,10 @@
 
 namespace fs = std::filesystem;
 
-void copyFolder(const fs::path& from, const fs::path& to) {
+void copyFolder(const fs::path& from, const fs::path& to, bool byLinks) {
     std::vector<fs::path> files;
     for (fs::recursive_directory_iterator entry(from), end; entry != end; ++entry) {
-        if (entry->path().filename().string().starts_with(".writing-")) {
+        if (isWorkingFile(entry->path())) {
             entry.disable_recursion_pending();
             continue;
         }
@@ -24,7 +25,11 @@ void copyFolder(const fs::path& from, const fs::path& to) {
         else if (entry->is_directory()) fs::create_directory(to / inside);
         else files.push_back(inside);
     }
-    parallelFor(files.size(), [&](size_t i) { fs::copy_file(from / files[i], to / files[i]); }, 8);
+    parallelFor(files.size(), [&](size_t i) {
+        std::error_code error = std::make_error_code(std::errc::not_supported);
+        if (byLinks) fs::create_hard_link(from / files[i], to / files[i], error);
+        if (error) fs::copy_file(from / files[i], to / files[i]);
+    }, 8);
 }
 
 int renameToFree(const fs::path& from, const fs::path& to) {
@@ -48,7 +53,10 @@ Result<fs::path> Scan::duplicate() const {
         TemporaryFolder parent(url.parent_path());
         fs::path copy = parent.path() / "copy";
         fs::create_directory(copy);
-        copyFolder(url, copy);
+        const fs::path now = parent.path() / "now";
+        fs::create_directory(now);
+        takeSnapshot(url, now);
+        copyFolder(now, copy);
         for (; number <= 1000; number = nextFree(number + 1)) {
             if (scanInfo && scanInfo->title)
                 if (auto scan = init(copy); scan && scan->scanInfo) {

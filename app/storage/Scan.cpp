@@ -1,6 +1,6 @@
 #include "app/storage/Scan.h"
 
-#include "core/base/FolderLock.h"
+#include "app/storage/FileExchange.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
@@ -75,6 +75,7 @@ std::string coordinateText(double value) {
 }
 
 std::shared_ptr<Scan> Scan::init(const fs::path& path) {
+    settleExchange(path);
     if (!firstPresent(path, {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"})) return nullptr;
     Date created = fileDate(path, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
     std::error_code error;
@@ -137,10 +138,17 @@ void Scan::loadScanInfo() {
 
 Result<void> Scan::saveScanInfo() {
     if (!scanInfo) return {};
-    json record = toJson(*scanInfo), document = record;
-    FolderLock lock(url);
+    const ScanLock lock(url);
     if (!cleaned_) removeAbandoned(url);
     cleaned_ = true;
+    auto written = writeRecord(url / recordName);
+    if (!written) return written.failure();
+    lastRecord_ = std::move(*written);
+    return {};
+}
+
+Result<std::string> Scan::writeRecord(const fs::path& file) const {
+    json record = toJson(*scanInfo), document = record;
     auto onDisk = lastRecord_.empty() ? Result<json>(json()) : readJson(url / recordName);
     if (onDisk && onDisk->is_object()) {
         // Another window or process may have written since: only what changed here goes over its record.
@@ -152,10 +160,11 @@ Result<void> Scan::saveScanInfo() {
         for (auto& [key, value] : before.items())
             if (!record.contains(key)) document.erase(key);
     }
-    auto written = writeJson(url / recordName, document);
-    if (written) lastRecord_ = record.dump();
-    else logLine("Failed to save json: " + written.reason());
-    return written;
+    if (auto written = writeJson(file, document); !written) {
+        logLine("Failed to save json: " + written.reason());
+        return written.failure();
+    }
+    return record.dump();
 }
 
 std::optional<fs::path> Scan::meshURL() const {

@@ -83,6 +83,11 @@ public:
     Result<void> applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const;
 
 private:
+    friend class ScanRun;
+    /// Writes the record into `file`, merged with the one on disk, and returns what `lastRecord_` becomes
+    /// once that file is the scan's record. The caller holds the scan's lock.
+    Result<std::string> writeRecord(const std::filesystem::path& file) const;
+
     Scan(std::filesystem::path folder, Date created) : url(std::move(folder)), creationDate(created) {}
 
     std::string lastRecord_;  ///< the record as last read or written here

@@ -1,5 +1,7 @@
 #include "app/storage/ScanRun.h"
 
+#include "app/storage/FileExchange.h"
+
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -38,74 +40,57 @@ struct ScanRun::Lock {
     }
 };
 
-ScanRun::ScanRun(std::unique_ptr<Lock> lock, std::unique_ptr<TemporaryFolder> folder)
-    : lock_(std::move(lock)), folder_(std::move(folder)) {}
+ScanRun::ScanRun(fs::path scan, std::unique_ptr<Lock> lock, std::unique_ptr<TemporaryFolder> folder)
+    : scan_(std::move(scan)), lock_(std::move(lock)), folder_(std::move(folder)) {}
 ScanRun::ScanRun(ScanRun&&) noexcept = default;
 ScanRun::~ScanRun() = default;
 
 Result<ScanRun> ScanRun::begin(const Scan& scan) {
+    settleExchange(scan.url);
     auto lock = std::make_unique<Lock>(scan.url);
     if (lock->busy) return Failure{"This scan is being processed already"};
     if (lock->file < 0) return Failure{"Can't write into \"" + scan.url.string() + "\": " + std::strerror(errno)};
     try {
-        return ScanRun(std::move(lock), std::make_unique<TemporaryFolder>(scan.url));
+        return ScanRun(scan.url, std::move(lock), std::make_unique<TemporaryFolder>(scan.url));
     } catch (const fs::filesystem_error& error) {
         return Failure{"Can't write into \"" + scan.url.string() + "\": " + error.code().message()};
     }
 }
 
-namespace {
-/// Renames that can be taken back.
-class Moves {
-public:
-    explicit Moves(fs::path replaced) : replaced_(std::move(replaced)) { fs::create_directory(replaced_); }
-    ~Moves() {
-        std::error_code ignored;
-        for (auto undo = undos_.rbegin(); undo != undos_.rend(); ++undo)
-            if (undo->from.empty()) fs::remove(undo->to, ignored); else fs::rename(undo->from, undo->to, ignored);
-    }
-    void keep() { undos_.clear(); }
-
-    void remove(const fs::path& file) {
-        if (!fs::exists(fs::symlink_status(file))) return;
-        const fs::path aside = replaced_ / file.filename();
-        fs::rename(file, aside);
-        undos_.push_back({aside, file});
-    }
-    void put(const fs::path& made, const fs::path& file) {
-        // A second name keeps the earlier file, so that readers always find one or the other.
-        const fs::path aside = replaced_ / file.filename();
-        std::error_code error;
-        if (!fs::exists(fs::symlink_status(file))) undos_.push_back({{}, file});
-        else if (fs::create_hard_link(file, aside, error); !error) undos_.push_back({aside, file});
-        else remove(file);
-        fs::rename(made, file);
-    }
-
-private:
-    struct Undo { fs::path from, to; };
-    fs::path replaced_;
-    std::vector<Undo> undos_;
-};
+static Failure notInPlace(const fs::filesystem_error& error) {
+    return {"The result can't be put in place: " + error.code().message()};
 }
 
 Result<void> ScanRun::finish(Scan& scan, const std::vector<std::string>& made, const std::vector<std::string>& outdated,
                              const std::function<void(ScanInfo&)>& change) {
+    if (!scan.scanInfo) return finish(made, outdated);
     const std::optional<ScanInfo> before = scan.scanInfo;
     try {
-        Moves moves(folder() / "replaced");
-        for (const std::string& name : outdated) moves.remove(scan.url / name);
-        for (const std::string& name : made) moves.put(folder() / name, scan.url / name);
-        if (scan.scanInfo) {
-            change(*scan.scanInfo);
-            if (auto saved = scan.saveScanInfo(); !saved) {
-                scan.scanInfo = before;
-                return saved.failure();
-            }
+        change(*scan.scanInfo);
+        syncToDisk(folder());   // a power cut must not leave new names without their contents
+        const ScanLock lock(scan_);
+        auto record = scan.writeRecord(folder() / "info.json");
+        if (record && !syncFile(folder() / "info.json")) record = Failure{"The scan's record can't be written"};
+        if (!record) {
+            scan.scanInfo = before;
+            return record.failure();
         }
-        moves.keep();
+        std::vector<std::string> withRecord = made;
+        withRecord.push_back("info.json");
+        exchangeFiles(scan_, folder(), withRecord, outdated);
+        scan.lastRecord_ = std::move(*record);
         return {};
     } catch (const fs::filesystem_error& error) {
-        return Failure{"The result can't be put in place: " + error.code().message()};
+        scan.scanInfo = before;
+        return notInPlace(error);
     }
+}
+
+Result<void> ScanRun::finish(const std::vector<std::string>& made, const std::vector<std::string>& outdated) try {
+    syncToDisk(folder());
+    const ScanLock lock(scan_);
+    exchangeFiles(scan_, folder(), made, outdated);
+    return {};
+} catch (const fs::filesystem_error& error) {
+    return notInPlace(error);
 }

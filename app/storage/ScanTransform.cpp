@@ -1,7 +1,6 @@
-#include "app/storage/Scan.h"
+#include "app/storage/ScanRun.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
-#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/MatrixCoding.h"
 #include "core/geometry/SimpleMesh.h"
@@ -38,18 +37,20 @@ Result<void> moveRecord(const fs::path& from, const fs::path& to, const Eigen::M
 
 Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const try {
     if (!transform.allFinite()) return Failure{"The transform is not finite"};
-    const TemporaryFolder aside(url);
-    std::vector<fs::path> names;  // of files to replace, relative to the scan
+    auto run = ScanRun::begin(*this);
+    if (!run) return run.failure();
+    const fs::path aside = run->folder();
+    std::vector<std::string> names;  // of files to replace, relative to the scan
     for (const char* name : {"export.obj", "textured_output.obj", "export_refined.obj"}) {
         if (!alsoMeshes || !fs::exists(url / name)) continue;
-        if (auto moved = moveMesh(url / name, aside.path() / name, transform); !moved) return moved;
+        if (auto moved = moveMesh(url / name, aside / name, transform); !moved) return moved;
         names.push_back(name);
     }
 
     const size_t meshes = names.size();
     for (const char* folder : {"", "optimized_poses"}) {
         if (!fs::is_directory(url / folder)) continue;
-        fs::create_directories(aside.path() / folder);
+        fs::create_directories(aside / folder);
         for (const fs::directory_entry& entry : fs::directory_iterator(url / folder)) {
             fs::path name = entry.path().filename();
             if (name.string().starts_with("frame_") && name.extension() == ".json") names.push_back(folder / name);
@@ -57,14 +58,13 @@ Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform, bool alsoMes
     }
     std::vector<Result<void>> outcomes(names.size());
     parallelFor(names.size(), [&](size_t i) {
-        if (i >= meshes) outcomes[i] = moveRecord(url / names[i], aside.path() / names[i], transform);
+        if (i >= meshes) outcomes[i] = moveRecord(url / names[i], aside / names[i], transform);
     }, 16);
     for (const Result<void>& outcome : outcomes)
         if (!outcome) return outcome;
 
-    for (const fs::path& name : names)
-        if (fs::exists(aside.path() / name)) fs::rename(aside.path() / name, url / name);
-    return {};
+    std::erase_if(names, [&](const std::string& name) { return !fs::exists(aside / name); });
+    return run->finish(names);
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't move the scan \"" + url.string() + "\": " + error.code().message()};
 }

@@ -8,11 +8,13 @@
 
 /// Holds the lock of a folder, against other threads and processes, until the end of the scope.
 /// The folder itself carries the lock, so no lock file remains. A file system without locks gives none.
+/// Any number may hold it `Shared` while nobody holds it alone.
 class FolderLock {
 public:
-    explicit FolderLock(const std::filesystem::path& folder)
+    enum Use { Alone, Shared };
+    explicit FolderLock(const std::filesystem::path& folder, Use use = Alone)
         : file_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        while (file_ >= 0 && flock(file_, LOCK_EX) != 0 && errno == EINTR) {}
+        while (file_ >= 0 && flock(file_, use == Alone ? LOCK_EX : LOCK_SH) != 0 && errno == EINTR) {}
     }
     ~FolderLock() { if (file_ >= 0) ::close(file_); }
     FolderLock(const FolderLock&) = delete;

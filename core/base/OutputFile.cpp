@@ -113,6 +113,13 @@ void syncToDisk(const fs::path& folder) {
     ::close(file);
 }
 
+bool syncFile(const fs::path& path) {
+    int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    bool safe = fdatasync(file) == 0;
+    return ::close(file) == 0 && safe;
+}
+
 Result<std::string> readFile(const fs::path& path) {
     int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return Failure{because("Can't read", path)};
@@ -134,6 +141,11 @@ Result<std::string> readFile(const fs::path& path) {
     }
     ::close(file);
     return bytes;
+}
+
+bool isWorkingFile(const fs::path& path) {
+    const std::string name = path.filename();
+    return name.starts_with(hiddenStart) || name == ".processing" || name == ".replaced";
 }
 
 void removeAbandoned(const fs::path& folder) {

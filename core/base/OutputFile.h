@@ -50,12 +50,18 @@ private:
 /// Writes a whole file in one step.
 Result<void> writeFile(const std::filesystem::path& path, std::string_view bytes);
 
+/// Whether a file or folder is only part of running or interrupted work, by its name: half-written files, locks,
+/// what an exchange replaced. Copies, archives and listings leave these out. A new kind gets its name in here.
+bool isWorkingFile(const std::filesystem::path& path);
+
 /// Deletes what killed programs left half-written in `folder` more than a day ago.
 void removeAbandoned(const std::filesystem::path& folder);
 
 /// Waits until everything written so far on `folder`'s disk would survive a power cut.
 /// Once after a capture is saved, not after each of its files.
 void syncToDisk(const std::filesystem::path& folder);
+/// The same for one file alone, which takes milliseconds.
+bool syncFile(const std::filesystem::path& path);
 
 /// Reads a whole file.
 Result<std::string> readFile(const std::filesystem::path& path);

@@ -33,7 +33,7 @@ std::vector<Item> filesOf(const std::vector<fs::path>& roots) {
             continue;
         }
         for (fs::recursive_directory_iterator entry(root), end; entry != end; ++entry) {
-            if (entry->path().filename().string().starts_with(".writing-")) entry.disable_recursion_pending();  // of a running save
+            if (isWorkingFile(entry->path())) entry.disable_recursion_pending();
             else add(entry->path(), root.filename() / entry->path().lexically_relative(root));
         }
     }

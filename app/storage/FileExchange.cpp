@@ -1,0 +1,123 @@
+#include "app/storage/FileExchange.h"
+
+#include "app/storage/FolderCopy.h"
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+// ".replaced" holds "files", the earlier files under their names, and "names": a line for each exchanged name,
+// begun by '-' when an earlier one has to come back and by '+' when there was none.
+constexpr const char* journalName = ".replaced";
+
+bool present(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
+bool isFolder(const fs::path& path) { return fs::is_directory(fs::symlink_status(path)); }
+
+/// A scan may come from elsewhere: its journal reaches no file outside.
+bool staysInside(const fs::path& name) {
+    const fs::path plain = name.lexically_normal();
+    return !plain.empty() && plain.is_relative() && plain != "." && *plain.begin() != "..";
+}
+
+/// May be killed and repeated at any point: what is back already is recognised by its place in "files" being empty.
+void takeBack(const fs::path& scan) {
+    const fs::path journal = scan / journalName;
+    const TemporaryFolder bin(scan);
+    const auto names = readFile(journal / "names");
+    std::istringstream lines(names ? *names : "");
+    int number = 0;
+    for (std::string line; std::getline(lines, line); ++number) {
+        const fs::path name = line.substr(std::min<size_t>(1, line.size()));
+        if (!staysInside(name)) continue;
+        const fs::path place = scan / name, earlier = journal / "files" / name;
+        const bool returns = line[0] == '-';
+        if (returns && !present(earlier)) continue;
+        // A folder can't be renamed over, and what had no earlier file goes in one step.
+        if (present(place) && (!returns || isFolder(place))) fs::rename(place, bin.path() / std::to_string(number));
+        if (returns) fs::rename(earlier, place);
+    }
+    fs::rename(journal, bin.path() / "done");
+}
+
+void takeBackIfLeft(const fs::path& scan) {
+    try {
+        if (present(scan / journalName)) takeBack(scan);
+    } catch (const fs::filesystem_error& error) {   // perhaps a disk that can't be written
+        logLine("An interrupted exchange can't be taken back: " + std::string(error.what()));
+    }
+}
+}
+
+ScanLock::ScanLock(const fs::path& scan, FolderLock::Use use) {
+    if (use == FolderLock::Shared) {
+        settleExchange(scan);
+        lock_.emplace(scan, use);
+        std::error_code error;
+        if (!fs::exists(scan / journalName, error)) return;
+        lock_.reset();   // a program died since
+    }
+    lock_.emplace(scan);
+    takeBackIfLeft(scan);
+}
+
+void settleExchange(const fs::path& scan) {
+    std::error_code error;
+    if (fs::exists(scan / journalName, error)) ScanLock waitsForARunningOne(scan);
+}
+
+void takeSnapshot(const fs::path& scan, const fs::path& to, const std::vector<std::string>& names) {
+    const ScanLock lock(scan, FolderLock::Shared);
+    if (names.empty()) return copyFolder(scan, to, true);
+    for (const std::string& name : names) {
+        std::error_code error;
+        if (fs::is_directory(scan / name)) {
+            fs::create_directories(to / name);
+            copyFolder(scan / name, to / name, true);
+        } else if (fs::exists(scan / name)) {
+            fs::create_directories((to / name).parent_path());
+            fs::create_hard_link(scan / name, to / name, error);
+            if (error) fs::copy_file(scan / name, to / name);
+        }
+    }
+}
+
+void exchangeFiles(const fs::path& scan, const fs::path& work, const std::vector<std::string>& made, const std::vector<std::string>& outdated) {
+    std::vector<std::string> names = made;
+    for (const std::string& name : outdated)
+        if (present(scan / name) && std::find(made.begin(), made.end(), name) == made.end()) names.push_back(name);
+
+    const fs::path prepared = work / "replaced", journal = scan / journalName;
+    fs::create_directories(prepared / "files");
+    std::string list;
+    for (size_t i = 0; i < names.size(); ++i) {
+        const fs::path place = scan / names[i], earlier = prepared / "files" / names[i];
+        const bool there = present(place);
+        if (there && i < made.size() && isFolder(place) != isFolder(work / names[i]))
+            throw fs::filesystem_error("rename", place, std::make_error_code(isFolder(place) ? std::errc::is_a_directory : std::errc::not_a_directory));
+        list += (there ? '-' : '+') + names[i] + '\n';
+        fs::create_directories(earlier.parent_path());
+        // A second name keeps the earlier file, so that readers always find one or the other. Folders can't have two.
+        std::error_code hasNoLinks;
+        if (there && !isFolder(place)) fs::create_hard_link(place, earlier, hasNoLinks);
+    }
+    if (!writeFile(prepared / "names", list) || !syncFile(prepared / "names"))
+        throw fs::filesystem_error("write", prepared, std::make_error_code(std::errc::io_error));
+
+    fs::rename(prepared, journal);
+    try {
+        for (size_t i = 0; i < names.size(); ++i) {
+            const fs::path place = scan / names[i], earlier = journal / "files" / names[i];
+            if (present(place) && !present(earlier)) fs::rename(place, earlier);
+            if (i < made.size()) fs::rename(work / names[i], place);
+            else fs::remove(place);
+        }
+        fs::rename(journal, prepared);   // from here on the new files hold
+    } catch (const fs::filesystem_error&) {
+        takeBackIfLeft(scan);
+        throw;
+    }
+}

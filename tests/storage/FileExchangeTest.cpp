@@ -1,0 +1,190 @@
+#include "app/storage/FileExchange.h"
+
+#include "app/storage/ScanRun.h"
+#include "core/base/Json.h"
+
+#include <gtest/gtest.h>
+
+#include <dlfcn.h>
+#include <fstream>
+#include <map>
+#include <sys/wait.h>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+// The program's own versions of what changes names on disk: a child process dies right after the nth of them.
+namespace {
+int callsToLive = -1;
+
+template <class... Arguments>
+int counted(const char* name, Arguments... arguments) {
+    const auto real = reinterpret_cast<int (*)(Arguments...)>(dlsym(RTLD_NEXT, name));
+    const int result = real(arguments...);
+    if (callsToLive > 0 && --callsToLive == 0) _exit(9);
+    return result;
+}
+}
+extern "C" {
+int rename(const char* from, const char* to) noexcept { return counted("rename", from, to); }
+int link(const char* from, const char* to) noexcept { return counted("link", from, to); }
+int remove(const char* path) noexcept { return counted("remove", path); }
+int mkdir(const char* path, mode_t mode) noexcept { return counted("mkdir", path, mode); }
+// No power cuts here, but hundreds of exchanges.
+int syncfs(int) noexcept { return 0; }
+int fdatasync(int) { return 0; }
+}
+
+namespace {
+using Contents = std::map<std::string, std::string>;
+
+void write(const fs::path& folder, const Contents& files) {
+    for (const auto& [name, text] : files) {
+        fs::create_directories((folder / name).parent_path());
+        std::ofstream(folder / name) << text;
+    }
+}
+
+/// What a user or a copy finds there.
+Contents read(const fs::path& folder) {
+    Contents files;
+    for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
+        if (isWorkingFile(entry->path())) entry.disable_recursion_pending();
+        else if (entry->is_regular_file()) files[entry->path().lexically_relative(folder)] = readFile(entry->path()).value();
+    }
+    return files;
+}
+
+const Contents earlier{{"export.obj", "captured"}, {"export_refined.obj", "old mesh"}, {"optimized_poses/a", "old pose"},
+                       {"optimized_poses/b", "old pose"}, {"textured_output.jpg", "texture"}, {"textured_output.obj", "textured"}};
+
+struct FileExchange : testing::Test {
+    TemporaryFolder parent{fs::exists("/dev/shm") ? "/dev/shm" : ""};   // hundreds of exchanges
+    const fs::path folder = parent.path() / "scan";
+    std::shared_ptr<Scan> scan;
+
+    void start() {
+        fs::remove_all(folder);
+        write(folder, earlier);
+        scan = Scan::init(folder);
+        scan->scanInfo.emplace();
+        scan->scanInfo->title = "Chair", scan->scanInfo->numFaces = 1;
+        ASSERT_TRUE(scan->saveScanInfo());
+    }
+
+    /// New mesh and poses, one new file, no texture, another count.
+    Result<void> process() {
+        auto run = ScanRun::begin(*scan);
+        if (!run) return run.failure();
+        write(run->folder(), {{"export_refined.obj", "new mesh"}, {"optimized_poses/a", "new pose"}, {"points.ply", "new"}});
+        return run->finish(*scan, {"export_refined.obj", "optimized_poses", "points.ply"}, {"textured_output.obj", "textured_output.jpg", "none"},
+                           [](ScanInfo& record) { record.numFaces = 2; });
+    }
+
+    /// Runs `work` in a process that dies after so many calls. False when it came to its end.
+    template <class Work>
+    static bool dies(int calls, Work work) {
+        const pid_t child = fork();
+        if (child == 0) {
+            callsToLive = calls;
+            work();
+            _exit(0);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_TRUE(WIFEXITED(status));
+        return WEXITSTATUS(status) == 9;
+    }
+};
+}
+
+TEST_F(FileExchange, KilledAnywhereTheScanIsWholeOldOrNew) {
+    start();
+    const Contents old = read(folder);
+    ASSERT_TRUE(process());
+    const Contents made = read(folder);
+    EXPECT_EQ(made.at("optimized_poses/a"), "new pose");
+    EXPECT_FALSE(made.contains("optimized_poses/b") || made.contains("textured_output.obj"));
+    EXPECT_EQ(Scan::init(folder)->scanInfo->numFaces, 2);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 5);   // nothing hidden remains
+
+    int deaths = 0, takenBack = 0;
+    for (bool died = true; died; ++deaths) {
+        bool diedAgain = true;
+        for (int calls = 1; diedAgain; ++calls) {
+            start();
+            died = dies(deaths + 1, [&] { process(); });
+            diedAgain = died && dies(calls, [&] { Scan::init(folder); });
+            takenBack += diedAgain;
+            ASSERT_TRUE(Scan::init(folder));
+            const Contents now = read(folder);
+            ASSERT_TRUE(now == old || (now == made && !diedAgain)) << "killed after " << deaths + 1 << " and " << calls;
+            ASSERT_FALSE(fs::exists(folder / ".replaced"));
+        }
+    }
+    EXPECT_GT(deaths, 15);
+    EXPECT_GT(takenBack, 50);
+}
+
+TEST_F(FileExchange, AFailureLeavesFilesAndRecord) {
+    start();
+    const Contents old = read(folder);
+    auto run = ScanRun::begin(*scan);
+    ASSERT_TRUE(run);
+    EXPECT_EQ(ScanRun::begin(*Scan::init(folder)).reason(), "This scan is being processed already");
+    write(run->folder(), {{"optimized_poses/a", "new"}});
+    EXPECT_FALSE(run->finish(*scan, {"optimized_poses", "never made"}, {"textured_output.obj"}, [](ScanInfo& record) { record.numFaces = 2; }));
+    EXPECT_EQ(read(folder), old);
+    EXPECT_EQ(scan->scanInfo->numFaces, 1);
+}
+
+TEST_F(FileExchange, AJournalFromElsewhereReachesNoFileOutside) {
+    start();
+    write(parent.path(), {{"mine", "kept"}, {"scan/.replaced/names", "+../mine\n+" + (parent.path() / "mine").string() + "\n-\n\n+.\n"}});
+    ASSERT_TRUE(Scan::init(folder));
+    EXPECT_EQ(readFile(parent.path() / "mine").value(), "kept");
+    EXPECT_TRUE(fs::exists(folder / "export.obj"));
+}
+
+// One program exchanges and one renames the scan, while a third takes snapshots and copies.
+TEST_F(FileExchange, SnapshotsAreNeverMixed) {
+    start();
+    const pid_t child = fork();
+    if (child == 0) {
+        auto mine = Scan::init(folder);
+        for (int i = 1; i <= 60; ++i) {
+            auto run = ScanRun::begin(*mine);
+            const std::string text = std::to_string(i);
+            write(run->folder(), {{"export_refined.obj", text}, {"optimized_poses/a", text}});
+            if (!run->finish(*mine, {"export_refined.obj", "optimized_poses"}, {}, [&](ScanInfo& record) { record.numFaces = i; })) _exit(1);
+        }
+        _exit(0);
+    }
+    std::thread renames([&] {
+        for (int i = 0; i <= 100; ++i) {
+            scan->scanInfo->title = std::to_string(i);
+            EXPECT_TRUE(scan->saveScanInfo());
+        }
+    });
+    int status = 0, snapshots = 0;
+    while (waitpid(child, &status, WNOHANG) == 0) {
+        const TemporaryFolder now(parent.path());
+        takeSnapshot(folder, now.path(), {"export_refined.obj", "optimized_poses", "info.json", "none"});
+        const std::string mesh = readFile(now.path() / "export_refined.obj").value();
+        if (mesh == "old mesh") continue;
+        ++snapshots;
+        ASSERT_EQ(readFile(now.path() / "optimized_poses/a").value(), mesh);
+        ASSERT_EQ(readJson(now.path() / "info.json").value()["numFaces"], std::stoi(mesh));
+    }
+    renames.join();
+    EXPECT_EQ(status, 0);
+    EXPECT_GT(snapshots, 5);
+    EXPECT_EQ(Scan::init(folder)->scanInfo->title, "100");
+    EXPECT_EQ(Scan::init(folder)->scanInfo->numFaces, 60);
+
+    write(folder, {{".processing", ""}, {".writing-1-1/half", ""}});
+    const auto copy = scan->duplicate();
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(read(*copy).size(), read(folder).size());
+    EXPECT_FALSE(fs::exists(*copy / ".processing") || fs::exists(*copy / ".writing-1-1"));
+}
