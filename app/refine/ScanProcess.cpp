@@ -167,7 +167,7 @@ bool QuickTextureScanProcess::canProcess(const ScanSize& scan) const { return sc
 Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
     auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable);
     if (!input) return input.failure();
-    return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, scan.url, folder, job); });
+    return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, framesFolder(scan), folder, job, scan.url); });
 }
 
 // --- refine and texture ---

@@ -86,7 +86,7 @@ public:
     static inline Setting<bool> showBoundingBox{"showBoundingBox", false};
     static inline Setting<int64_t> viewStretchMode{"viewStretchMode", 2};
     static inline Setting<int64_t> lowResVizMode{"lowResVizMode", 0};
-    static inline Setting<bool> localSeamLeveling{"localSeamLeveling", false};
+    static inline Setting<bool> localSeamLeveling{"localSeamLeveling", true};
     static inline Setting<bool> gammaCorrection{"gammaCorrection", false};
     static inline Setting<float> customPresetSimplifyFraction{"customPreset_simplifyFraction", 0.7f};
     static inline Setting<int64_t> customPresetSmoothIters{"customPreset_smooth_iters", 1};

@@ -286,7 +286,7 @@ static LoadedFrames load(const std::string& jsonDir, const std::string& depthDir
 }
 
 LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir, const std::string& imageDir, bool requireImage, bool useBundlePoses) {
-    return load(jsonDir, depthDir, imageDir, requireImage, useBundlePoses, " [LoadAll] Could not load an image for frames");
+    return load(jsonDir, depthDir, imageDir, requireImage, useBundlePoses, "The scan has no photographs");
 }
 
 LoadedFrames LoadAllResized(const std::string& jsonDir, const std::string& resizedDir) {

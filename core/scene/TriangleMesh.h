@@ -21,8 +21,8 @@ struct TriangleMesh {
     void ensure_normals();
 };
 
-/// Reads any OBJ file that this program writes. Of a textured one, vertices that were doubled along the
-/// borders of its texture become one again. Throws std::runtime_error for an unreadable or empty mesh.
+/// Reads an OBJ file. Vertices at one place become one: a texture doubles them along its borders, and some
+/// programs write each face for itself. Throws std::runtime_error for an unreadable or empty mesh.
 TriangleMesh load_obj_mesh(const std::string& path);
 
 }

@@ -1,7 +1,7 @@
 #include "core/tex/DepthRender.h"
 
-#include <Eigen/Geometry>
-#include <Eigen/LU>
+#include "core/tex/projection.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -9,27 +9,21 @@
 namespace tex {
 namespace {
 
-// Positions of camera-space points: rows of the world-to-camera rotation and its translation.
-struct FromWorld {
-    Eigen::Matrix3f rotation;
-    Eigen::Vector3f translation;
-    explicit FromWorld(const Camera2& camera)
-        : rotation(camera.imagePose.topLeftCorner<3, 3>().inverse()),
-          translation(-(rotation * camera.imagePose.topRightCorner<3, 1>())) {}
-    Eigen::Vector3f operator()(const float* p) const { return rotation * Eigen::Vector3f(p[0], p[1], p[2]) + translation; }
-};
-
-ProjectedVertex onImage(const Eigen::Vector3f& p, const Eigen::Matrix3f& k) {
+ProjectedVertex onImage(const Eigen::Vector3f& p) {
     if (!(p.z() >= nearestDepth)) return {0, 0, 0};
     float inverse = 1 / p.z();
-    return {k(0, 0) * p.x() * inverse + k(0, 2), k(1, 1) * p.y() * inverse + k(1, 2), inverse};
+    return {p.x() * inverse, p.y() * inverse, inverse};
+}
+
+Eigen::Vector3f project(const Eigen::Matrix<float, 3, 4>& pixelFromWorld, const float* p) {
+    return pixelFromWorld.leftCols<3>() * Eigen::Vector3f::Map(p) + pixelFromWorld.col(3);
 }
 
 struct Target {
     int width, height;
     float* inverse;
 
-    // Pixels whose centre lies inside; coordinates are in target pixels.
+    // Pixels whose centre lies inside; coordinates are in target pixels, from the first one's corner.
     void triangle(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c) const {
         float low = std::min({a.x, b.x, c.x}), high = std::max({a.x, b.x, c.x});
         float top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
@@ -58,10 +52,9 @@ struct Target {
 }
 
 void projectVertices(const SimpleObjMesh& mesh, const Camera2& camera, std::vector<ProjectedVertex>& seen) {
-    FromWorld cameraFromWorld(camera);
+    const auto matrix = pixelFromWorld(camera);
     seen.resize(mesh.numVertices());
-    for (size_t v = 0; v < seen.size(); ++v)
-        seen[v] = onImage(cameraFromWorld(&mesh.positions[3 * v]), camera.intrinsics);
+    for (size_t v = 0; v < seen.size(); ++v) seen[v] = onImage(project(matrix, &mesh.positions[3 * v]));
 }
 
 void DepthRender::render(const SimpleObjMesh& mesh, const Camera2& camera, const std::vector<ProjectedVertex>& seen,
@@ -70,9 +63,9 @@ void DepthRender::render(const SimpleObjMesh& mesh, const Camera2& camera, const
     width = std::max(int(camera.imageWidth) / reduce, 1), height = std::max(int(camera.imageHeight) / reduce, 1);
     inverse.assign(size_t(width) * height, 0);
     Target target{width, height, inverse.data()};
-    FromWorld cameraFromWorld(camera);
+    const auto matrix = pixelFromWorld(camera);
     float scale = 1 / float(reduce);
-    auto small = [&](const ProjectedVertex& v) { return ProjectedVertex{v.x * scale, v.y * scale, v.inverse}; };
+    auto small = [&](const ProjectedVertex& v) { return ProjectedVertex{(v.x + 0.5f) * scale, (v.y + 0.5f) * scale, v.inverse}; };
     for (size_t i = 0; i < mesh.indices.size(); i += 3) {
         const uint32_t* corner = &mesh.indices[i];
         const ProjectedVertex &a = seen[corner[0]], &b = seen[corner[1]], &c = seen[corner[2]];
@@ -84,14 +77,14 @@ void DepthRender::render(const SimpleObjMesh& mesh, const Camera2& camera, const
             std::array<ProjectedVertex, 4> cut;
             size_t count = 0;
             for (int k = 0; k < 3; ++k) {
-                Eigen::Vector3f p = cameraFromWorld(&mesh.positions[3 * corner[k]]);
-                Eigen::Vector3f q = cameraFromWorld(&mesh.positions[3 * corner[(k + 1) % 3]]);
+                Eigen::Vector3f p = project(matrix, &mesh.positions[3 * corner[k]]);
+                Eigen::Vector3f q = project(matrix, &mesh.positions[3 * corner[(k + 1) % 3]]);
                 bool in = p.z() >= nearestDepth, nextIn = q.z() >= nearestDepth;
-                if (in) cut[count++] = small(onImage(p, camera.intrinsics));
+                if (in) cut[count++] = small(onImage(p));
                 if (in != nextIn) {
                     Eigen::Vector3f edge = p + (q - p) * ((nearestDepth - p.z()) / (q.z() - p.z()));
                     edge.z() = nearestDepth;
-                    cut[count++] = small(onImage(edge, camera.intrinsics));
+                    cut[count++] = small(onImage(edge));
                 }
             }
             for (size_t k = 2; k < count; ++k) target.triangle(cut[0], cut[k - 1], cut[k]);

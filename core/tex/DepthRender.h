@@ -7,7 +7,7 @@
 
 namespace tex {
 
-/// A vertex in a photograph: pixel position (pixel i covers i to i + 1) and 1 / depth.
+/// A vertex in a photograph: pixel position with whole numbers at pixel centres, and 1 / depth.
 /// `inverse` is 0 for a vertex behind the camera or nearer than `nearestDepth`.
 struct ProjectedVertex {
     float x, y, inverse;
@@ -31,7 +31,7 @@ struct DepthRender {
 
     /// At a position in the photograph's pixels, which must lie inside it.
     float at(float x, float y) const {
-        int column = std::min(int(x) / reduce, width - 1), row = std::min(int(y) / reduce, height - 1);
+        int column = std::min(int(x + 0.5f) / reduce, width - 1), row = std::min(int(y + 0.5f) / reduce, height - 1);
         return inverse[size_t(row) * width + column];
     }
 

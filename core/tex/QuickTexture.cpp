@@ -1,21 +1,22 @@
 #include "core/tex/QuickTexture.h"
 
 #include "core/base/Log.h"
-#include "core/base/NumberText.h"
-#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/base/Pixels.h"
-#include "core/geometry/FrameLoader.h"
 #include "core/geometry/ObjText.h"
+#include "core/meshing/Weld.h"
+#include "core/scene/Image.h"
 #include "core/tex/DepthRender.h"
 #include "core/tex/exposure.h"
+#include "core/tex/photographs.h"
+#include "core/tex/projection.h"
+#include "core/tex/textured_model.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
-#include <numeric>
 #include <tbb/enumerable_thread_specific.h>
 
 namespace {
@@ -26,7 +27,8 @@ using Colour = Eigen::Array3f;  // 0 to 255
 
 struct Scan {
     SimpleObjMesh mesh;
-    std::vector<FrameData> frames;
+    LoadedFrames all;
+    std::vector<FrameData> frames;  // those that are used
 };
 
 // The texture and where each face corner lies in it.
@@ -36,27 +38,16 @@ struct Painted {
 };
 
 // Long captures are thinned to about 400 frames, but never by more than four.
-std::vector<FrameData> thinned(std::vector<FrameData> frames) {
+std::vector<FrameData> thinned(const std::vector<FrameData>& frames) {
     size_t step = frames.size() <= 400 ? 1 : std::clamp<size_t>((frames.size() + 399) / 400, 2, 4);
     std::vector<FrameData> kept;
-    for (size_t i = 0; i < frames.size(); i += step) kept.push_back(std::move(frames[i]));
+    for (size_t i = 0; i < frames.size(); i += step) kept.push_back(frames[i]);
     logFormat("Used step size: %zu ,  downsampled %zu frames to %zu frames", step, frames.size(), kept.size());
     return kept;
 }
 
 // Blur of a photograph in pixels: a quality of 0 is a turn of 3.5 rad/s, about 50 pixels in 1/100 s.
 float sharpness(const Camera2& camera) { return 1 / (1 + 50 * std::clamp(1 - camera.motionQuality, 0.f, 1.f)); }
-
-Colour sample(const Pixels8& image, float x, float y) {
-    x = std::clamp(x - 0.5f, 0.f, float(image.width - 1)), y = std::clamp(y - 0.5f, 0.f, float(image.height - 1));
-    int x0 = int(x), y0 = int(y), x1 = std::min(x0 + 1, image.width - 1), y1 = std::min(y0 + 1, image.height - 1);
-    float fx = x - float(x0), fy = y - float(y0);
-    auto pixel = [&](int px, int py) {
-        const uint8_t* p = image.row(py) + 3 * px;
-        return Colour(p[0], p[1], p[2]);
-    };
-    return (pixel(x0, y0) * (1 - fx) + pixel(x1, y0) * fx) * (1 - fy) + (pixel(x0, y1) * (1 - fx) + pixel(x1, y1) * fx) * fy;
-}
 
 // A photograph's colour at the scan's common exposure. White stays white: how bright it was is not known.
 Colour developed(const Colour& colour, const Colour& gain) {
@@ -68,13 +59,8 @@ void store(uint8_t* to, const Colour& colour) {
     for (int c = 0; c < 3; ++c) to[c] = uint8_t(std::clamp(colour[c] + 0.5f, 0.f, 255.f));
 }
 
-// Empty when the file can't be decoded or has another size than the cameras say: such a view sees nothing.
+// Empty when the file can't be decoded: such a view sees nothing.
 Pixels8 photograph(const FrameData& frame, int reduce) {
-    auto size = readImageSize(frame.imagePath);
-    if (!size || size->width != int(frame.camera.imageWidth) || size->height != int(frame.camera.imageHeight)) {
-        logFormat("Left out the photograph \"%s\"", frame.imagePath.c_str());
-        return {};
-    }
     auto image = readImage(frame.imagePath, 3, reduce);
     if (!image) logLine(image.reason());
     return image ? std::move(*image) : Pixels8{};
@@ -99,8 +85,7 @@ float facingArea(const ProjectedVertex& a, const ProjectedVertex& b, const Proje
 }
 
 bool insidePhotograph(const ProjectedVertex& v, const Camera2& camera) {
-    return v.inverse > 0 && v.x >= 0.5f && v.y >= 0.5f && v.x <= float(camera.imageWidth) - 0.5f &&
-           v.y <= float(camera.imageHeight) - 0.5f;
+    return v.inverse > 0 && v.x >= 0 && v.y >= 0 && v.x <= float(camera.imageWidth) - 1 && v.y <= float(camera.imageHeight) - 1;
 }
 
 bool notBehind(float inverse, float nearestInverse) {
@@ -118,24 +103,9 @@ float viewingCosine(const SimpleObjMesh& mesh, const uint32_t* corner, const Cam
     return length > 0 ? normal.dot(toCamera) / length : 0;
 }
 
-// For each vertex the first one at the same place: meshes may come unwelded.
-std::vector<uint32_t> firstAtPlace(const SimpleObjMesh& mesh) {
-    std::vector<uint32_t> order(mesh.numVertices()), place(order.size());
-    std::iota(order.begin(), order.end(), 0u);
-    auto position = [&](uint32_t v) { return std::array{mesh.positions[3 * v], mesh.positions[3 * v + 1], mesh.positions[3 * v + 2]}; };
-    std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
-        auto p = position(a), q = position(b);
-        return p != q ? p < q : a < b;
-    });
-    for (size_t i = 0; i < order.size(); ++i)
-        place[order[i]] = i && position(order[i]) == position(order[i - 1]) ? place[order[i - 1]] : order[i];
-    return place;
-}
-
 // Unit normals of the faces, each averaged over a neighbourhood. With the true ones, the unrest of a scanned
 // surface would give neighbours different photographs, and every small error of their poses would show.
 std::vector<Eigen::Vector3f> calmNormals(const SimpleObjMesh& mesh) {
-    std::vector<uint32_t> corners = firstAtPlace(mesh);
     std::vector<Eigen::Vector3f> faces(mesh.numFaces()), vertices(mesh.numVertices());
     parallelFor(faces.size(), [&](size_t f) {
         const uint32_t* corner = &mesh.indices[3 * f];
@@ -145,10 +115,10 @@ std::vector<Eigen::Vector3f> calmNormals(const SimpleObjMesh& mesh) {
     for (int round = 0; round < 6; ++round) {
         std::fill(vertices.begin(), vertices.end(), Eigen::Vector3f(0, 0, 0));
         for (size_t f = 0; f < faces.size(); ++f)
-            for (int k = 0; k < 3; ++k) vertices[corners[mesh.indices[3 * f + k]]] += faces[f];
+            for (int k = 0; k < 3; ++k) vertices[mesh.indices[3 * f + k]] += faces[f];
         parallelFor(faces.size(), [&](size_t f) {
             Eigen::Vector3f sum(0, 0, 0);
-            for (int k = 0; k < 3; ++k) sum += vertices[corners[mesh.indices[3 * f + k]]];
+            for (int k = 0; k < 3; ++k) sum += vertices[mesh.indices[3 * f + k]];
             faces[f] = sum.norm() > 0 ? Eigen::Vector3f(sum.normalized()) : sum;
         }, 4096);
     }
@@ -161,38 +131,37 @@ void spreadColours(const SimpleObjMesh& mesh, std::vector<Colour>& colours, std:
     size_t faces = mesh.numFaces();
     if (std::find(known.begin(), known.end(), 0) == known.end()) return;
 
-    std::vector<uint32_t> place = firstAtPlace(mesh);
     struct Around { Colour sum{0, 0, 0}; uint32_t count = 0, firstHole = 0; };
     std::vector<Around> around(mesh.numVertices() + 1);
     Colour all{0, 0, 0};
     size_t seen = 0;
     auto add = [&](size_t f) {
         for (int k = 0; k < 3; ++k) {
-            Around& at = around[place[mesh.indices[3 * f + k]]];
+            Around& at = around[mesh.indices[3 * f + k]];
             at.sum += colours[f], ++at.count;
         }
     };
     for (size_t f = 0; f < faces; ++f) {
         if (known[f]) add(f), all += colours[f], ++seen;
-        else for (int k = 0; k < 3; ++k) ++around[place[mesh.indices[3 * f + k]]].firstHole;
+        else for (int k = 0; k < 3; ++k) ++around[mesh.indices[3 * f + k]].firstHole;
     }
     // The unknown faces around each place, one after the other.
     uint32_t total = 0;
     for (Around& at : around) total += at.firstHole, at.firstHole = total;
     std::vector<uint32_t> holes(total);
     for (size_t f = faces; f-- > 0;)
-        if (!known[f]) for (int k = 0; k < 3; ++k) holes[--around[place[mesh.indices[3 * f + k]]].firstHole] = uint32_t(f);
+        if (!known[f]) for (int k = 0; k < 3; ++k) holes[--around[mesh.indices[3 * f + k]].firstHole] = uint32_t(f);
 
     std::vector<uint32_t> border, next;
     for (size_t f = 0; f < faces; ++f)
-        if (!known[f] && std::any_of(&mesh.indices[3 * f], &mesh.indices[3 * f] + 3, [&](uint32_t v) { return around[place[v]].count > 0; }))
+        if (!known[f] && std::any_of(&mesh.indices[3 * f], &mesh.indices[3 * f] + 3, [&](uint32_t v) { return around[v].count > 0; }))
             border.push_back(uint32_t(f)), known[f] = 1;
     while (!border.empty()) {
         for (uint32_t f : border) {
             Colour sum{0, 0, 0};
             float count = 0;
             for (int k = 0; k < 3; ++k) {
-                const Around& at = around[place[mesh.indices[3 * size_t(f) + k]]];
+                const Around& at = around[mesh.indices[3 * size_t(f) + k]];
                 if (at.count) sum += at.sum / float(at.count), ++count;
             }
             colours[f] = sum / count;
@@ -201,7 +170,7 @@ void spreadColours(const SimpleObjMesh& mesh, std::vector<Colour>& colours, std:
         for (uint32_t f : border) add(f);
         for (uint32_t f : border)
             for (int k = 0; k < 3; ++k) {
-                uint32_t at = place[mesh.indices[3 * size_t(f) + k]];
+                uint32_t at = mesh.indices[3 * size_t(f) + k];
                 for (uint32_t h = around[at].firstHole; h < around[at + 1].firstHole; ++h)
                     if (!known[holes[h]]) known[holes[h]] = 1, next.push_back(holes[h]);
             }
@@ -261,15 +230,14 @@ struct CellTexture {
         }
     }
 
-    Colour paint(size_t face, const FrameData& frame, const Pixels8& photo, const Colour& gain) {
-        const Camera2& camera = frame.camera;
+    /// `matrix` leads into `photo`.
+    Colour paint(size_t face, const Eigen::Matrix<float, 3, 4>& matrix, const Pixels8& photo, const Colour& gain) {
         Eigen::Matrix3f corners;
-        for (int k = 0; k < 3; ++k) corners.col(k) = vertex(mesh, mesh.indices[3 * face + k]) - camera.imagePose.topRightCorner<3, 1>();
-        corners = camera.intrinsics * camera.imagePose.topLeftCorner<3, 3>().transpose() * corners;
+        for (int k = 0; k < 3; ++k) corners.col(k) = matrix * vertex(mesh, mesh.indices[3 * face + k]).homogeneous();
         Colour sum{0, 0, 0};
         forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f& weights, bool shared) {
             Eigen::Vector3f at = corners * weights;
-            Colour colour = at.z() > 0 ? developed(sample(photo, at.x() / at.z(), at.y() / at.z()), gain) : Colour(0, 0, 0);
+            Colour colour = at.z() > 0 ? developed(image::colour_at(photo, at.hnormalized()), gain) : Colour(0, 0, 0);
             put(face, x, y, shared, colour);
             if (!shared) sum += colour;
         });
@@ -281,8 +249,23 @@ struct CellTexture {
     }
 };
 
+// How many of a photograph's pixels in a row come to lie in one texel, at the median of `faces`: a power of two up to 8.
+// At that reduction a texel is their mean, instead of one of them by chance.
+int pixelsPerTexel(const SimpleObjMesh& mesh, const Eigen::Matrix<float, 3, 4>& matrix, const std::vector<uint32_t>& faces) {
+    std::vector<float> sizes;
+    for (size_t i = 0; i < faces.size(); i += faces.size() / 1000 + 1) {
+        std::array<Eigen::Vector2f, 3> at;
+        for (size_t k = 0; k < 3; ++k) at[k] = (matrix * vertex(mesh, mesh.indices[3 * faces[i] + k]).homogeneous()).hnormalized();
+        Eigen::Vector2f u = at[1] - at[0], v = at[2] - at[0];
+        sizes.push_back(std::sqrt(std::abs(u.x() * v.y() - u.y() * v.x())) / 6);  // legs of 6 texels
+    }
+    std::nth_element(sizes.begin(), sizes.begin() + std::ptrdiff_t(sizes.size() / 2), sizes.end());
+    const float size = sizes[sizes.size() / 2];
+    return size >= 8 ? 8 : size >= 4 ? 4 : size >= 2 ? 2 : 1;
+}
+
 Result<Painted> paintCells(const Scan& scan, const Job& job) {
-    const auto& [mesh, frames] = scan;
+    const auto& [mesh, all, frames] = scan;
     size_t faces = mesh.numFaces();
     struct Scratch {
         std::vector<ProjectedVertex> seen;
@@ -297,11 +280,12 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
     std::vector<uint64_t> best(faces);  // score's bits above, complement of the frame number below
     size_t stride = std::max<size_t>(faces / 20000, 1);
     std::vector<std::vector<Glimpse>> glimpses(frames.size());
+    std::atomic<size_t> damaged{0};
     bool going = forEachFrame<Scratch>(frames.size(), job, 0, 0.5f, [&](size_t i, Scratch& s) {
         const Camera2& camera = frames[i].camera;
         constexpr int reduce = 8;
         Pixels8 small = photograph(frames[i], reduce);
-        if (small.empty()) return;
+        if (small.empty() && ++damaged) return;
         projectVertices(mesh, camera, s.seen);
         s.depth.render(mesh, camera, s.seen, 4);
         s.visible.resize(s.seen.size());
@@ -319,7 +303,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             if (!visible) continue;
             const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
             if (!(facingArea(a, b, c) > 0)) continue;
-            Colour colour = sample(small, (a.x + b.x + c.x) / (3 * reduce), (a.y + b.y + c.y) / (3 * reduce));
+            Colour colour = image::colour_at(small, {tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce)});
             bool overexposed = colour.maxCoeff() > 250;  // its true colour is lost
             // Pixels for a piece of the surface, once more by the angle.
             float cosine = std::max(normals[f].dot((camera.position - vertex(mesh, corner[0])).normalized()), 0.02f);
@@ -332,6 +316,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
         }
     });
     if (!going) return Failure{"Cancelled"};
+    tex::tell_left_out(all, damaged, job);
 
     logLine(" ------- Getting average color");
     std::vector<Colour> gains = tex::evenExposures(glimpses, faces / stride + 1);
@@ -346,9 +331,12 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
     struct Nothing {};
     going = forEachFrame<Nothing>(frames.size(), job, 0.5f, 0.9f, [&](size_t i, Nothing&) {
         if (shownBy[i].empty()) return;
-        Pixels8 photo = photograph(frames[i], 1);
+        auto matrix = tex::pixelFromWorld(frames[i].camera);
+        const int reduce = pixelsPerTexel(mesh, matrix, shownBy[i]);
+        Pixels8 photo = photograph(frames[i], reduce);
         if (photo.empty()) return;
-        for (uint32_t f : shownBy[i]) colours[f] = texture.paint(f, frames[i], photo, gains[i]), known[f] = 1;
+        matrix = tex::pixelFromWorld(frames[i].camera, 1 / float(reduce), 1 / float(reduce));
+        for (uint32_t f : shownBy[i]) colours[f] = texture.paint(f, matrix, photo, gains[i]), known[f] = 1;
     });
     if (!going) return Failure{"Cancelled"};
     if (std::find(known.begin(), known.end(), 1) == known.end()) return Failure{"no face could be textured"};
@@ -372,20 +360,20 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
 
 // ---- one colour for every face
 
-Colour meanColour(const Pixels8& small, float reduce, const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c, float area) {
-    int steps = std::clamp(int(std::sqrt(area) / (2 * reduce)), 1, 12);  // along an edge: large faces need more samples
+Colour meanColour(const Pixels8& small, int reduce, const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c, float area) {
+    int steps = std::clamp(int(std::sqrt(area) / float(2 * reduce)), 1, 12);  // along an edge: large faces need more samples
     Colour sum{0, 0, 0};
     int count = 0;
     for (int i = 0; i < steps; ++i)
         for (int j = 0; i + j < steps; ++j, ++count) {
             float s = (float(i) + 1 / 3.f) / float(steps), t = (float(j) + 1 / 3.f) / float(steps), r = 1 - s - t;
-            sum += sample(small, (r * a.x + s * b.x + t * c.x) / reduce, (r * a.y + s * b.y + t * c.y) / reduce);
+            sum += image::colour_at(small, {tex::reduced(r * a.x + s * b.x + t * c.x, reduce), tex::reduced(r * a.y + s * b.y + t * c.y, reduce)}).array();
         }
     return sum / float(count);
 }
 
 Result<Painted> paintFaces(const Scan& scan, const Job& job) {
-    const auto& [mesh, frames] = scan;
+    const auto& [mesh, all, frames] = scan;
     size_t faces = mesh.numFaces();
     struct Scratch {
         std::vector<ProjectedVertex> seen;
@@ -448,6 +436,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
 
     logLine(" ------- computing score");
     if (!gather(0, 0.2f)) return Failure{"Cancelled"};
+    tex::tell_left_out(all, size_t(std::count_if(photographs.begin(), photographs.end(), [](auto& photo) { return photo.empty(); })), job);
     gains = tex::evenExposures(glimpses, faces / stride + 1);
     if (!gather(0.2f, 0.5f)) return Failure{"Cancelled"};
     normalise();
@@ -477,58 +466,31 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
 
 // ---- files
 
-constexpr const char* material =
-    "newmtl material_0\nKa 0.200000 0.200000 0.200000\nKd 1.000000 1.000000 1.000000\nKs 1.000000 1.000000 1.000000\n"
-    "Tr 0.000000\nillum 2\nNs 0.000000\nmap_Kd textured_output.jpg\n";
-
-// `count` lines, made in parallel and written in order.
-template <class Line>
-void writeLines(OutputFile& file, size_t count, Line&& line) {
-    constexpr size_t block = 1 << 14;
-    std::vector<std::string> texts((count + block - 1) / block);
-    parallelFor(texts.size(), [&](size_t i) {
-        for (size_t k = i * block; k < std::min((i + 1) * block, count); ++k) line(texts[i], k);
-    });
-    for (const std::string& text : texts) file.write(text);
+// Each corner of a face becomes a vertex of its own.
+tex::TexturedModel modelOf(const SimpleObjMesh& mesh, Painted painted) {
+    tex::TexturedModel model;
+    model.texture = std::move(painted.image);
+    model.mesh.texcoords = std::move(painted.texcoords);
+    parallelResize(model.mesh.indices, mesh.indices.size());
+    parallelResize(model.mesh.positions, 3 * mesh.indices.size());
+    parallelFor(mesh.indices.size(), [&](size_t i) {
+        model.mesh.indices[i] = uint32_t(i);
+        std::copy_n(&mesh.positions[3 * size_t(mesh.indices[i])], 3, &model.mesh.positions[3 * i]);
+        float& v = model.mesh.texcoords[2 * i + 1];
+        v = 1 - v;
+    }, 1 << 14);
+    return model;
 }
 
-Result<void> writeModel(const SimpleObjMesh& mesh, const Painted& painted, const std::string& folder, const Job& job) {
-    OutputFile picture(folder + "/textured_output.jpg"), materials(folder + "/textured_output.mtl"), model(folder + "/textured_output.obj");
-    auto writeMesh = [&] {
-        model.write("# " + std::string(productAddress) + "\nmtllib textured_output.mtl\nusemtl material_0\n");
-        writeLines(model, mesh.indices.size(), [&](std::string& text, size_t k) {
-            text += 'v';
-            for (int c = 0; c < 3; ++c) text += ' ', appendFixed(text, mesh.positions[3 * size_t(mesh.indices[k]) + c], 3);
-            text += '\n';
-        });
-        // Six decimals: with four, cells of a large texture would miss their texels.
-        writeLines(model, mesh.indices.size(), [&](std::string& text, size_t k) {
-            text += "vt ", appendFixed(text, painted.texcoords[2 * k], 6);
-            text += ' ', appendFixed(text, 1 - painted.texcoords[2 * k + 1], 6), text += '\n';
-        });
-        writeLines(model, mesh.numFaces(), [&](std::string& text, size_t f) {
-            text += 'f';
-            for (size_t k = 3 * f + 1; k <= 3 * f + 3; ++k) {
-                std::string number = std::to_string(k);
-                text += ' ', text += number, text += '/', text += number;
-            }
-            text += '\n';
-        });
-    };
-    parallelFor(2, [&](size_t part) { part ? writeMesh() : void(picture.write(encodeJpeg(painted.image, 100))); });
-    job.report(0.97f);
-    if (!picture.size()) return Failure{"Can't encode the texture"};
-    materials.write(material);
-    OutputFile* files[] = {&picture, &materials, &model};
-    for (OutputFile* file : files)
-        if (auto closed = file->close(); !closed) return closed;
-    for (OutputFile* file : files)
-        if (auto placed = file->commit(); !placed) return placed;
-    return {};
-}
+// Neighbouring cells have nothing in common: their colours must not bleed, nor may a corner miss its texel.
+const tex::ModelStyle style{
+    .head = "# " + std::string(productAddress) + "\n",
+    .material = "Ka 0.200000 0.200000 0.200000\nKd 1.000000 1.000000 1.000000\nKs 1.000000 1.000000 1.000000\n"
+                "Tr 0.000000\nillum 2\nNs 0.000000\n",
+    .positionDecimals = 3, .texcoordDecimals = 6, .jpegQuality = 100};
 
 SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& framesFolder, const std::string& outputFolder,
-                              const Job& job, Result<Painted> (*paint)(const Scan&, const Job&)) {
+                              const std::string& imagesFolder, const Job& job, Result<Painted> (*paint)(const Scan&, const Job&)) {
     auto start = std::chrono::steady_clock::now();
     SaveAnchorReturnInfo info;
     auto failed = [&](const std::string& reason) {
@@ -538,18 +500,20 @@ SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& fr
     };
     try {
         Scan scan;
-        LoadedFrames frames = LoadAll(framesFolder, framesFolder, framesFolder, true, false);
-        frames.tell(job);
-        logFormat(" >> Loaded %zu frames", frames.size());
-        scan.frames = thinned(std::move(frames));
-        if (scan.frames.empty()) return failed("The scan has no photographs");
-        if (!simple_obj_load(meshPath.c_str(), scan.mesh)) return failed("Can't read the mesh \"" + meshPath + "\"");
+        auto mesh = readObj(meshPath);
+        if (!mesh) return failed(mesh.reason());
+        scan.mesh = std::move(mesh->mesh);
+        weld(scan.mesh);
         logFormat("Loaded mesh with %zu verts, %zu faces", scan.mesh.numVertices(), scan.mesh.numFaces());
-        if (!scan.mesh.numFaces()) return failed("The mesh has no faces");
+        if (!scan.mesh.numFaces()) return failed("\"" + meshPath + "\" holds no faces");
+        scan.all = tex::load_photographs(scan.mesh.positions, framesFolder, imagesFolder.empty() ? framesFolder : imagesFolder);
+        scan.frames = thinned(scan.all);
 
         auto painted = paint(scan, job);
         if (!painted) return failed(painted.reason());
-        if (auto written = writeModel(scan.mesh, *painted, outputFolder, job); !written) return failed(written.reason());
+        if (!job.report(0.92f)) return failed("Cancelled");
+        auto written = modelOf(scan.mesh, std::move(*painted)).save_to_files(outputFolder + "/textured_output", style);
+        if (!written) return failed(written.reason());
         info.numVerts = scan.mesh.indices.size(), info.numFaces = scan.mesh.numFaces(), info.success = 1;
     } catch (const std::exception& error) {
         return failed(error.what());
@@ -562,11 +526,11 @@ SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& fr
 }
 
 SaveAnchorReturnInfo quick_texture_mesh_full(const std::string& mesh_path, const std::string& frames_folder,
-                                             const std::string& output_folder, const Job& job) {
-    return textured(mesh_path, frames_folder, output_folder, job, paintCells);
+                                             const std::string& output_folder, const Job& job, const std::string& images_folder) {
+    return textured(mesh_path, frames_folder, output_folder, images_folder, job, paintCells);
 }
 
 SaveAnchorReturnInfo quick_texture_mesh(const std::string& mesh_path, const std::string& frames_folder,
-                                        const std::string& output_folder, const Job& job) {
-    return textured(mesh_path, frames_folder, output_folder, job, paintFaces);
+                                        const std::string& output_folder, const Job& job, const std::string& images_folder) {
+    return textured(mesh_path, frames_folder, output_folder, images_folder, job, paintFaces);
 }

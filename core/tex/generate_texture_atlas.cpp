@@ -1,12 +1,10 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
-#include "core/tex/rectangular_bin.h"
 #include "core/tex/texture_atlas.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <optional>
 #include <stdexcept>
 
 namespace tex {
@@ -17,20 +15,6 @@ constexpr int MAX_TEXTURE_SIZE = 16384, preferredSize = 8192, smallestSize = 256
 constexpr int firstSize = 1024, growth = 1024, largestSize = 32768;
 
 int64_t area(const TexturePatch& patch) { return int64_t(patch.image.width) * patch.image.height; }
-
-std::optional<std::vector<Rect>> pack(const std::vector<TexturePatch>& patches, int size) {
-    RectangularBin bin(size, size);
-    std::vector<Rect> places;
-    for (const TexturePatch& patch : patches) {
-        auto place = bin.insert(patch.image.width + 2 * padding, patch.image.height + 2 * padding);
-        if (!place) {
-            logFormat(" Could not pack patch %zu", places.size());
-            return {};
-        }
-        places.push_back(*place);
-    }
-    return places;
-}
 
 Eigen::Vector3f meanColour(const TexturePatch& patch) {
     Eigen::Vector3d sum(0, 0, 0);
@@ -91,6 +75,8 @@ uint8_t toByte(float light, bool gamma) {
 
 }
 
+ImageSize paddedSize(const ImageSize& patch) { return {patch.width + 2 * padding, patch.height + 2 * padding}; }
+
 int calculate_texture_size(const std::vector<TexturePatch>& patches) {
     int widest = 0;
     int64_t total = 0;
@@ -106,16 +92,23 @@ int calculate_texture_size(const std::vector<TexturePatch>& patches) {
     return size;
 }
 
-TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Settings& settings) {
+TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Settings& settings, const Job& job) {
     if (patches.empty()) throw std::runtime_error("no face could be textured");
     std::stable_sort(patches.begin(), patches.end(), [](auto& a, auto& b) { return area(a) > area(b); });
     logFormat("  Packing %zu texture patches --------", patches.size());
+    std::vector<ImageSize> sizes;
+    double needed = 0;
+    for (const TexturePatch& patch : patches) {
+        sizes.push_back(paddedSize({patch.image.width, patch.image.height}));
+        needed += double(sizes.back().width) * sizes.back().height;
+    }
     int size = std::max(firstSize, calculate_texture_size(patches));
-    auto places = pack(patches, size);
-    while (!places) {
-        size += growth;
-        if (size > largestSize) throw std::runtime_error("The texture is too large for one image; simplify the mesh");
-        places = pack(patches, size);
+    while (double(size) * size < needed) size += growth;
+    std::optional<std::vector<Rect>> places;
+    for (; !(places = pack(sizes, size, job)); size += growth) {
+        if (!job.report(0)) throw std::runtime_error("Cancelled");
+        if (size >= largestSize) throw std::runtime_error("The texture is too large for one image; simplify the mesh");
+        logFormat(" Could not pack into %i", size);
     }
     logFormat(" Succesfully packed atlas with size: %4i", size);
 

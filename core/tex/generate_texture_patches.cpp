@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/tex/texture_atlas.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -45,6 +46,13 @@ void mergeContained(std::vector<PatchCandidate>& candidates) {
             inner.faces.clear();
         }
     std::erase_if(candidates, [](const PatchCandidate& c) { return c.faces.empty(); });
+}
+
+std::vector<PatchCandidate> candidatesOf(size_t view, const UniGraph& graph, const zol::TriangleMesh& mesh, const TextureView& from) {
+    std::vector<PatchCandidate> candidates;
+    for (auto& faces : graph.get_subgraphs(UniGraph::Label(view + 1))) candidates.push_back(generate_candidate(mesh, from, std::move(faces)));
+    mergeContained(candidates);
+    return candidates;
 }
 
 // What a photograph's samples stand for, for each channel.
@@ -101,15 +109,41 @@ void addProjections(const std::vector<TexturePatch>& patches, size_t first, cons
 
 }
 
+void enlarge_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize, const Job& job) {
+    std::vector<std::vector<ImageSize>> ofView(views.size());
+    parallelFor(views.size(), [&](size_t v) {
+        for (const PatchCandidate& patch : candidatesOf(v, graph, mesh, views[v]))
+            ofView[v].push_back({patch.box.sizes().x(), patch.box.sizes().y()});
+    });
+    float most = 1;
+    for (const TextureView& view : views) most = std::max(most, view.reserve());
+    auto fits = [&](float factor) {
+        std::vector<ImageSize> sizes;
+        for (size_t v = 0; v < views.size(); ++v) {
+            float own = std::min(factor, views[v].reserve());
+            for (ImageSize size : ofView[v]) sizes.push_back(paddedSize({int(own * float(size.width)) + 4, int(own * float(size.height)) + 4}));
+        }
+        auto area = [](const ImageSize& size) { return int64_t(size.width) * size.height; };
+        std::stable_sort(sizes.begin(), sizes.end(), [&](auto& a, auto& b) { return area(a) > area(b); });
+        return bool(pack(sizes, textureSize, job));
+    };
+    float factor = most;
+    if (!fits(most)) {
+        factor = 1;
+        for (float step = (most - 1) / 2; step > 0.01f; step /= 2)
+            if (fits(factor + step)) factor += step;
+    }
+    logFormat("\tPhotographs enlarged %.2f times.", factor);
+    for (TextureView& view : views) view.enlarge(factor);
+}
+
 TexturePatches generate_texture_patches(const UniGraph& graph, const zol::TriangleMesh& mesh, const MeshAdjacency& adjacency,
                                         std::vector<TextureView>& views, const Settings& settings, const Job& job) {
     std::vector<std::vector<TexturePatch>> ofView(views.size());
     std::atomic<size_t> done{0};
     parallelFor(views.size(), [&](size_t v) {
         auto label = UniGraph::Label(v + 1);
-        std::vector<PatchCandidate> candidates;
-        for (auto& faces : graph.get_subgraphs(label)) candidates.push_back(generate_candidate(mesh, views[v], std::move(faces)));
-        mergeContained(candidates);
+        std::vector<PatchCandidate> candidates = candidatesOf(v, graph, mesh, views[v]);
         if (!candidates.empty() && !job.cancelled()) {
             if (!views[v].load_image()) throw std::runtime_error("Can't read the image \"" + views[v].image_file() + "\" any more");
             const LightTable light = lightTable(views[v], settings);

@@ -13,6 +13,9 @@ struct TexturePatches {
     VertexProjections projections;
 };
 
+/// Lets the views show their photographs as large as the patches still fit into a texture of that size.
+void enlarge_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize, const Job& job = {});
+
 /// Cuts a patch from its view for every connected group of faces with one label, and closes small holes
 /// between them with black patches for the seam leveling to paint. Faces of other holes are in no patch.
 TexturePatches generate_texture_patches(const UniGraph& graph, const zol::TriangleMesh& mesh, const MeshAdjacency& adjacency,

@@ -1,11 +1,9 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
-#include "core/geometry/FrameLoader.h"
 #include "core/tex/texture_view.h"
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <stdexcept>
 
 namespace tex {
@@ -15,6 +13,19 @@ namespace {
 bool isTiff(const std::string& path) {
     auto file = MappedFile::open(path);
     return file && (file->text().starts_with(std::string_view("II*\0", 4)) || file->text().starts_with(std::string_view("MM\0*", 4)));
+}
+
+// From at most some 2000 faces.
+float averageEdgeLength(const zol::TriangleMesh& mesh) {
+    constexpr size_t samples = 2000, fewestFaces = 201;
+    constexpr float otherwise = 0.005f;  // metres
+    if (mesh.num_faces() < fewestFaces) return otherwise;
+    float sum = 0, count = 0;
+    for (size_t f = 0; f < mesh.num_faces(); f += std::max<size_t>(mesh.num_faces() / samples, 1)) {
+        float length = (mesh.corner(f, 1) - mesh.corner(f, 0)).norm();
+        if (length > 1e-7f) sum += length, ++count;
+    }
+    return count > 1 ? sum / count : otherwise;
 }
 
 }
@@ -51,21 +62,13 @@ TexturingEstimate estimate_texturing_params(const TexturingParams& params) {
             if (texture > budget) scale = std::max(scale - 0.05f, 0.05f);
         }
     }
-    throw std::invalid_argument("could not find valid scan settings num_imgs");
+    throw std::invalid_argument("The mesh has too many faces to texture within the memory; simplify it first");
 }
 
-std::vector<TextureView> generate_texture_views(const std::string& frames_dir, const std::string& images_dir,
-                                                TexturingParams params, const Settings& settings, const Job& job) {
-    LoadedFrames frames;
-    if (std::filesystem::is_directory(frames_dir)) frames = LoadAll(frames_dir, images_dir, images_dir, true, true);
-    frames.tell(job);
-    if (frames.empty()) throw std::runtime_error("No usable frame records in the frames folder.");
-    const Camera2& first = frames.front().camera;
-    if (first.imageWidth <= first.imageHeight) throw std::runtime_error("The photographs must be wider than high.");
+std::vector<TextureView> generate_texture_views(const zol::TriangleMesh& mesh, const LoadedFrames& frames, bool is_phone,
+                                                const Settings& settings) {
     if (isTiff(frames.front().imagePath)) throw std::runtime_error("tiff not supported");
-
-    params.num_imgs = frames.size();
-    auto [step, scale] = estimate_texturing_params(params);
+    auto [step, scale] = estimate_texturing_params({averageEdgeLength(mesh), is_phone, mesh.num_faces(), mesh.vertices.size(), frames.size()});
     if (settings.true_depth) step = std::max(step, 2), scale = 1;
     logFormat(" Using step size %i , image scale: %5.2f", step, scale);
     std::vector<TextureView> views;

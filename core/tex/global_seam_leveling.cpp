@@ -115,8 +115,9 @@ void global_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, 
             seams[v] = seamsAt(v, graph, mesh, adjacency, projections, patches, unknowns);
     }, 256);
 
-    // Least squares: seams close, neighbours with one label change alike, and everything changes little.
-    constexpr float smoothness = 0.1f * 0.1f, smallness = 0.0001f;
+    // Least squares: seams close, neighbours with one label change alike, and everything changes little: exposures
+    // are even already, so what differs at a seam is local and must fade within some edges of the mesh.
+    constexpr float smoothness = 0.1f * 0.1f, smallness = 0.05f;
     std::vector<Eigen::Triplet<float>> entries;
     Eigen::VectorXf diagonal = Eigen::VectorXf::Constant(size, smallness);
     Eigen::MatrixX3f right = Eigen::MatrixX3f::Zero(size, 3);

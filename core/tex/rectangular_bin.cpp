@@ -7,14 +7,10 @@ namespace tex {
 
 std::optional<Rect> RectangularBin::insert(int width, int height) {
     auto area = [](int64_t w, int64_t h) { return w * h; };
-    auto best = free_.end();
-    int64_t least = INT64_MAX;
-    for (auto rect = free_.begin(); rect != free_.end(); ++rect) {
-        int64_t waste = area(rect->width(), rect->height()) - area(width, height);
-        if (rect->width() >= width && rect->height() >= height && waste < least) best = rect, least = waste;
-    }
+    auto best = free_.lower_bound(area(width, height));  // the first that holds it wastes least
+    while (best != free_.end() && (best->second.width() < width || best->second.height() < height)) ++best;
     if (best == free_.end()) return {};
-    const Rect whole = *best;
+    const Rect whole = best->second;
     free_.erase(best);
     const Rect placed{whole.min_x, whole.min_y, whole.min_x + width, whole.min_y + height};
 
@@ -28,8 +24,19 @@ std::optional<Rect> RectangularBin::insert(int width, int height) {
     lowerShort.max_x = placed.max_x, rightTall.max_y = whole.max_y;
     if (imbalance(lower, right) < imbalance(lowerShort, rightTall)) lower = lowerShort, right = rightTall;
     for (const Rect& piece : {lower, right})
-        if (piece.width() > 0 && piece.height() > 0) free_.push_back(piece);
+        if (piece.width() > 0 && piece.height() > 0) free_.emplace(area(piece.width(), piece.height()), piece);
     return placed;
+}
+
+std::optional<std::vector<Rect>> pack(const std::vector<ImageSize>& sizes, int side, const Job& job) {
+    RectangularBin bin(side, side);
+    std::vector<Rect> places;
+    for (const ImageSize& size : sizes) {
+        auto place = bin.insert(size.width, size.height);
+        if (!place || (places.size() % 1024 == 0 && job.cancelled())) return {};
+        places.push_back(*place);
+    }
+    return places;
 }
 
 }

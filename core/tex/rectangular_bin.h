@@ -1,5 +1,10 @@
 #pragma once
 
+#include "core/base/Job.h"
+#include "core/base/Pixels.h"
+
+#include <cstdint>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -16,13 +21,16 @@ struct Rect {
 /// Places rectangles in a larger one, side by side. Free space is kept as rectangles that don't overlap.
 class RectangularBin {
 public:
-    RectangularBin(int width, int height) : free_{{0, 0, width, height}} {}
+    RectangularBin(int width, int height) : free_{{int64_t(width) * height, {0, 0, width, height}}} {}
 
     /// Where the rectangle lies, or nothing when no free space is large enough.
     std::optional<Rect> insert(int width, int height);
 
 private:
-    std::vector<Rect> free_;
+    std::multimap<int64_t, Rect> free_;  // by area
 };
+
+/// Where rectangles, given by falling area, lie in a square. Nothing when they don't fit, or once the job is cancelled.
+std::optional<std::vector<Rect>> pack(const std::vector<ImageSize>& sizes, int side, const Job& job = {});
 
 }

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/tex/data_costs.h"
+#include "core/tex/photographs.h"
 #include "core/tex/seam_leveling.h"
 #include "core/tex/textured_model.h"
 #include "core/tex/view_selection.h"
@@ -34,19 +35,6 @@ private:
     std::chrono::steady_clock::time_point last_ = std::chrono::steady_clock::now();
 };
 
-// From at most some 2000 faces.
-float averageEdgeLength(const zol::TriangleMesh& mesh) {
-    constexpr size_t samples = 2000, fewestFaces = 201;
-    constexpr float otherwise = 0.005f;  // metres
-    if (mesh.num_faces() < fewestFaces) return otherwise;
-    float sum = 0, count = 0;
-    for (size_t f = 0; f < mesh.num_faces(); f += std::max<size_t>(mesh.num_faces() / samples, 1)) {
-        float length = (mesh.corner(f, 1) - mesh.corner(f, 0)).norm();
-        if (length > 1e-7f) sum += length, ++count;
-    }
-    return count > 1 ? sum / count : otherwise;
-}
-
 void reportOrStop(const Job& job, float fraction) {
     if (!job.report(fraction)) throw std::runtime_error("Cancelled");
 }
@@ -60,9 +48,8 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     mesh.ensure_normals();
     const MeshAdjacency adjacency(mesh);
     logFormat("  ..Mesh has %6zu faces  %6zu vertices", mesh.num_faces(), mesh.vertices.size());
-    std::vector<TextureView> views = generate_texture_views(
-        frames_dir, images_dir,
-        {averageEdgeLength(mesh), bool(options & TEXTURING_PHONE_BUDGET), mesh.num_faces(), mesh.vertices.size(), 0}, settings, job);
+    const LoadedFrames frames = load_photographs({mesh.vertices.data()->data(), 3 * mesh.vertices.size()}, frames_dir, images_dir);
+    std::vector<TextureView> views = generate_texture_views(mesh, frames, options & TEXTURING_PHONE_BUDGET, settings);
     logFormat(" > Loaded  %zu Texture Views", views.size());
     timer.measure("Loading");
     reportOrStop(job, 0.05f);
@@ -73,6 +60,7 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
 
     {
         SparseTable costs = compute_data_costs(mesh, views, settings, job.part(0.06f, 0.21f));
+        tell_left_out(frames, size_t(std::count_if(views.begin(), views.end(), [](const TextureView& view) { return view.damaged(); })), job);
         timer.measure("Calculating data costs");
         reportOrStop(job, 0.21f);
         view_selection(costs, graph, job.part(0.21f, 0.8f));
@@ -80,6 +68,8 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
         reportOrStop(job, 0.8f);
     }
 
+    constexpr int textureSize = 8192;  // what every viewer can show
+    enlarge_views(graph, mesh, views, textureSize, job);
     auto [patches, projections] = generate_texture_patches(graph, mesh, adjacency, views, settings, job.part(0.8f, 0.848f));
     timer.measure("Generating texture patches");
     reportOrStop(job, 0.848f);
@@ -91,7 +81,7 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     reportOrStop(job, 0.888f);
     projections = {};
 
-    TextureAtlas atlas = generate_texture_atlas(std::move(patches), settings);
+    TextureAtlas atlas = generate_texture_atlas(std::move(patches), settings, job.part(0.888f, 0.908f));
     timer.measure("Generating texture atlases");
     reportOrStop(job, 0.908f);
     bool grey = std::none_of(views.begin(), views.end(), [](const TextureView& view) { return view.has_colour(); });

@@ -63,6 +63,11 @@ void TexturePatch::adjust_colors(const std::vector<Eigen::Vector3f>& adjust_valu
                 if (!inside && (valid || std::max({-wa * heights[0], -wb * heights[1], -wc * heights[2]}) > fringeWidth)) continue;
                 valid = 255;
                 blending_mask.at(x, y) = inside ? solved : fringe;
+                if (!inside) {  // beside a sliver, weights reach thousands: no offset may go beyond the corners'
+                    wa = std::max(wa, 0.f), wb = std::max(wb, 0.f), wc = std::max(wc, 0.f);
+                    float sum = wa + wb + wc;
+                    wa /= sum, wb /= sum, wc /= sum;
+                }
                 Eigen::Vector3f::Map(&offsets.at(x, y)) = wa * adjust_values[i] + wb * adjust_values[i + 1] + wc * adjust_values[i + 2];
             }
     }

@@ -2,8 +2,8 @@
 
 #include "core/base/Log.h"
 #include "core/scene/Image.h"
+#include "core/tex/projection.h"
 
-#include <Eigen/LU>
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -17,32 +17,37 @@ float cross(const Eigen::Vector2f& a, const Eigen::Vector2f& b) { return a.x() *
 }
 
 TextureView::TextureView(const FrameData& frame, float scale)
-    : image_file_(frame.imagePath), camera_pos_(frame.camera.imagePose.topRightCorner<3, 1>()),
-      motion_quality_(frame.camera.motionQuality) {
-    const Camera2& camera = frame.camera;
+    : image_file_(frame.imagePath), camera_(frame.camera), camera_pos_(frame.camera.imagePose.topRightCorner<3, 1>()) {
     auto size = readImageSize(image_file_);
     if (!size) {
         logLine(size.reason());
+        damaged_ = true;
         return;
     }
-    width_ = int(std::lround(scale * float(size->width)));
-    height_ = int(std::lround(scale * float(size->height)));
-    Eigen::Matrix3f intrinsics = camera.intrinsics;
-    intrinsics.topRightCorner<2, 1>().array() += 0.5f;  // from the first pixel's corner: scaling keeps that in place
-    intrinsics.row(0) *= float(width_) / float(camera.imageWidth);
-    intrinsics.row(1) *= float(height_) / float(camera.imageHeight);
-    pixel_from_world_ = intrinsics * camera.imagePose.inverse().topRows<3>();
+    full_ = *size;
+    resize(int(std::lround(scale * float(size->width))), int(std::lround(scale * float(size->height))));
+}
+
+void TextureView::resize(int width, int height) {
+    width_ = width, height_ = height;
+    pixel_from_world_ = pixelFromWorld(camera_, float(width) / float(camera_.imageWidth), float(height) / float(camera_.imageHeight));
+}
+
+void TextureView::enlarge(float factor) {
+    if (!width_ || factor <= 1) return;
+    resize(std::clamp(int(std::lround(factor * float(width_))), width_, full_.width),
+           std::clamp(int(std::lround(factor * float(height_))), height_, full_.height));
 }
 
 bool TextureView::load_image() {
     if (!image_.empty()) return true;
     if (!width_) return false;
-    auto size = readImageSize(image_file_);
     int reduce = 1;  // decoding at a fraction of the size saves most of the time
-    while (size && reduce < 8 && size->width >= 2 * reduce * width_ && size->height >= 2 * reduce * height_) reduce *= 2;
+    while (reduce < 8 && full_.width >= 2 * reduce * width_ && full_.height >= 2 * reduce * height_) reduce *= 2;
     auto image = readImage(image_file_, 0, reduce);
     if (!image) {
         logLine(image.reason());
+        damaged_ = true;
         return false;
     }
     has_colour_ = image->channels > 1;
@@ -59,7 +64,7 @@ bool TextureView::load_image() {
 Eigen::Vector2f TextureView::pixel_coords(const Eigen::Vector3f& world) const {
     Eigen::Vector3f p = pixel_from_world_.leftCols<3>() * world + pixel_from_world_.col(3);
     if (!(p.z() > 0)) return Eigen::Vector2f::Constant(std::numeric_limits<float>::quiet_NaN());
-    return {p.x() / p.z() - 0.5f, p.y() / p.z() - 0.5f};
+    return {p.x() / p.z(), p.y() / p.z()};
 }
 
 void TextureView::get_face_info(const Eigen::Vector2f& a, const Eigen::Vector2f& b, const Eigen::Vector2f& c, FaceViewInfo& info) const {

@@ -2,7 +2,7 @@
 
 #include "core/base/Job.h"
 #include "core/base/Pixels.h"
-#include "core/geometry/Camera2.h"
+#include "core/geometry/FrameLoader.h"
 #include "core/scene/TriangleMesh.h"
 #include "core/tex/settings.h"
 
@@ -28,14 +28,21 @@ public:
     const std::string& image_file() const { return image_file_; }
     int width() const { return width_; }
     int height() const { return height_; }
+    /// How much larger the photograph itself is.
+    float reserve() const { return width_ ? float(full_.width) / float(width_) : 1; }
     const Eigen::Vector3f& camera_pos() const { return camera_pos_; }
-    float motion_quality() const { return motion_quality_; }
+    float motion_quality() const { return camera_.motionQuality; }
     /// Whether the photograph turned out to have more than one channel; the image has three in any case.
     bool has_colour() const { return has_colour_; }
+    /// Whether reading the photograph failed.
+    bool damaged() const { return damaged_; }
 
     /// What the image's colours are to be multiplied by, so that they agree with the other views'.
     const Eigen::Array3f& gain() const { return gain_; }
     void set_gain(const Eigen::Array3f& gain) { gain_ = gain; }
+
+    /// Uses the photograph at `factor` times the present size, up to its own. What was seen before is still seen.
+    void enlarge(float factor);
 
     /// Decodes and scales the photograph. False when that isn't possible, which the log tells.
     bool load_image();
@@ -53,12 +60,15 @@ public:
     void get_face_info(const Eigen::Vector2f& a, const Eigen::Vector2f& b, const Eigen::Vector2f& c, FaceViewInfo& info) const;
 
 private:
+    void resize(int width, int height);
+
     std::string image_file_;
+    Camera2 camera_;
+    ImageSize full_;
     int width_ = 0, height_ = 0;
     Eigen::Vector3f camera_pos_;
     Eigen::Matrix<float, 3, 4> pixel_from_world_;
-    float motion_quality_;
-    bool has_colour_ = false;
+    bool has_colour_ = false, damaged_ = false;
     Eigen::Array3f gain_{1, 1, 1};
     Pixels8 image_;
 };
@@ -76,12 +86,12 @@ struct TexturingEstimate {
 };
 
 /// Chooses the most and largest photographs whose texturing fits into the device's memory.
-/// Throws std::invalid_argument when nothing fits.
+/// Throws std::invalid_argument with a sentence for the user when nothing fits.
 TexturingEstimate estimate_texturing_params(const TexturingParams& params);
 
-/// The views of a capture, in its order. `num_imgs` of `params` is found here.
-/// Throws an exception with a sentence for the user when there is nothing to texture from.
-std::vector<TextureView> generate_texture_views(const std::string& frames_dir, const std::string& images_dir,
-                                                TexturingParams params, const Settings& settings, const Job& job = {});
+/// The views of a capture, in the order of its frames, for texturing `mesh`.
+/// Throws an exception with a sentence for the user when that isn't possible.
+std::vector<TextureView> generate_texture_views(const zol::TriangleMesh& mesh, const LoadedFrames& frames, bool is_phone,
+                                                const Settings& settings);
 
 }

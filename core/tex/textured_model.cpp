@@ -3,6 +3,7 @@
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
 #include "core/base/TextLines.h"
 
 #include <filesystem>
@@ -50,19 +51,19 @@ Pixels8 to_single_channel(const Pixels8& image) {
     return result;
 }
 
-void writeObj(OutputFile& file, const SimpleObjMesh& mesh, const std::string& name) {
-    file.write("mtllib " + name + ".mtl\n");
+void writeObj(OutputFile& file, const SimpleObjMesh& mesh, const std::string& name, const ModelStyle& style) {
+    file.write(style.head + "mtllib " + name + ".mtl\n");
     writeLines(file, mesh.numVertices(), [&](std::string& text, size_t begin, size_t end) {
         for (size_t v = begin; v < end; ++v) {
             text += 'v';
-            for (size_t c = 0; c < 3; ++c) text += ' ', appendFixed(text, mesh.positions[3 * v + c], 4);
+            for (size_t c = 0; c < 3; ++c) text += ' ', appendFixed(text, mesh.positions[3 * v + c], style.positionDecimals);
             text += '\n';
         }
     });
     writeLines(file, mesh.numVertices(), [&](std::string& text, size_t begin, size_t end) {
         for (size_t v = begin; v < end; ++v) {
             text += "vt";
-            for (size_t c = 0; c < 2; ++c) text += ' ', appendFixed(text, mesh.texcoords[2 * v + c], 5);
+            for (size_t c = 0; c < 2; ++c) text += ' ', appendFixed(text, mesh.texcoords[2 * v + c], style.texcoordDecimals);
             text += '\n';
         }
     });
@@ -85,16 +86,16 @@ TexturedModel assemble_model(const zol::TriangleMesh& mesh, TextureAtlas atlas, 
     return {pair_vertices(mesh, atlas), single_channel ? to_single_channel(atlas.image) : std::move(atlas.image)};
 }
 
-Result<void> TexturedModel::save_to_files(const std::string& prefix) const {
+Result<void> TexturedModel::save_to_files(const std::string& prefix, const ModelStyle& style) const {
     std::string name = std::filesystem::path(prefix).filename();
-    std::string jpeg = encodeJpeg(texture, 90);
-    if (jpeg.empty()) return Failure{"Can't encode the texture"};
     OutputFile material(prefix + ".mtl"), picture(prefix + ".jpg"), model(prefix + ".obj");
-    material.write("newmtl material_0\nKa 0.100000 0.100000 0.100000\nKd 1.000000 1.000000 1.000000\n"
-                   "Ks 0.000000 0.000000 0.000000\nTr 0.000000\nillum 1\nNs 1.000000\nmap_Kd " + name + ".jpg\n");
-    picture.write(jpeg);
     logFormat(" >>> Exporting OBJ with %zu vertices , %zu faces", mesh.numVertices(), mesh.numFaces());
-    writeObj(model, mesh, name);
+    parallelFor(2, [&](size_t part) {
+        if (part) writeObj(model, mesh, name, style);
+        else picture.write(encodeJpeg(texture, style.jpegQuality));
+    });
+    if (!picture.size()) return Failure{"Can't encode the texture"};
+    material.write("newmtl material_0\n" + style.material + "map_Kd " + name + ".jpg\n");
     OutputFile* files[] = {&material, &picture, &model};
     for (OutputFile* file : files)
         if (auto closed = file->close(); !closed) return closed;

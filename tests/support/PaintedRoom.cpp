@@ -69,7 +69,7 @@ Camera2 cameraAt(float turn, int width, int height) {
     camera.imagePose = flipCameraAxes(camera.arkitPose);
     camera.position = eye;
     float focal = 0.75f * float(width);
-    camera.intrinsics << focal, 0, float(width) / 2, 0, focal, float(height) / 2, 0, 0, 1;
+    camera.intrinsics << focal, 0, float(width - 1) / 2, 0, focal, float(height - 1) / 2, 0, 0, 1;
     camera.setImageSize(uint32_t(width), uint32_t(height));
     return camera;
 }
@@ -79,7 +79,7 @@ Pixels8 photograph(const Camera2& camera, float exposure) {
     Eigen::Matrix3f rays = camera.imagePose.topLeftCorner<3, 3>() * camera.intrinsics.inverse();
     parallelFor(size_t(image.height), [&](size_t y) {
         for (int x = 0; x < image.width; ++x) {
-            Eigen::Vector3f ray = rays * Eigen::Vector3f(float(x) + 0.5f, float(y) + 0.5f, 1);
+            Eigen::Vector3f ray = rays * Eigen::Vector3f(float(x), float(y), 1);
             float distance = std::min(hit(room, camera.position, ray, true), hit(block, camera.position, ray, false));
             Eigen::Vector3f colour = colourAt(camera.position + distance * ray) * exposure;
             for (int c = 0; c < 3; ++c) image.at(x, int(y), c) = uint8_t(std::clamp(colour[c] + 0.5f, 0.f, 255.f));

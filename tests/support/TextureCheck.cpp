@@ -1,5 +1,6 @@
 #include "tests/support/TextureCheck.h"
 
+#include "core/base/Parallel.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/SimpleObjMesh.h"
 
@@ -33,23 +34,58 @@ TextureCheck TextureCheck::of(const std::filesystem::path& folder, const std::fu
         return colour;
     };
 
-    TextureCheck check;
-    check.faces = mesh.numFaces();
+    // For each face a random point, and two points 4 mm apart in the middle of its longest edge.
+    struct Sample { Vector3f weights, truth, from, to, trueFrom, trueTo; float length; };
+    std::vector<Sample> samples(mesh.numFaces());
     std::mt19937 random(1);
     std::uniform_real_distribution<float> unit(0, 1);
+    for (Sample& sample : samples) {
+        float s = unit(random), t = unit(random);
+        if (s + t > 1) s = 1 - s, t = 1 - t;
+        sample.weights = {1 - s - t, s, t};
+    }
+    constexpr float apart = 0.004f;
+    parallelFor(samples.size(), [&](size_t f) {
+        Sample& sample = samples[f];
+        const uint32_t* v = &mesh.indices[3 * f];
+        Eigen::Matrix3f corners;
+        for (int k = 0; k < 3; ++k) corners.col(k) = point(v[k]);
+        sample.truth = colourAt(corners * sample.weights);
+        sample.length = 0;
+        for (int k = 0; k < 3; ++k) {
+            float length = (corners.col((k + 1) % 3) - corners.col(k)).norm();
+            if (length <= sample.length) continue;
+            sample.length = length;
+            sample.from = sample.to = Vector3f::Zero();
+            sample.from[k] = sample.to[(k + 1) % 3] = 0.5f + apart / 2 / length;
+            sample.from[(k + 1) % 3] = sample.to[k] = 0.5f - apart / 2 / length;
+        }
+        if (sample.length >= apart) sample.trueFrom = colourAt(corners * sample.from), sample.trueTo = colourAt(corners * sample.to);
+    }, 256);
+
+    TextureCheck check;
+    check.faces = mesh.numFaces();
     struct Side { Vector2f from, to; };
     std::map<std::array<float, 6>, Side> open;  // by the positions of the edge's ends
-    double steps = 0, cuts = 0;
+    double steps = 0, cuts = 0, kept = 0, differences = 0;
     for (size_t i = 0; i < mesh.indices.size(); i += 3) {
         const uint32_t* v = &mesh.indices[i];
         float area = (point(v[1]) - point(v[0])).cross(point(v[2]) - point(v[0])).norm() / 2;
-        float s = unit(random), t = unit(random);
-        if (s + t > 1) s = 1 - s, t = 1 - t;
-        Vector3f truth = colourAt((1 - s - t) * point(v[0]) + s * point(v[1]) + t * point(v[2]));
-        Vector3f colour = shown((1 - s - t) * place(v[0]) + s * place(v[1]) + t * place(v[2]));
+        const Sample& sample = samples[i / 3];
+        auto at = [&](const Vector3f& weights) {
+            return shown(weights[0] * place(v[0]) + weights[1] * place(v[1]) + weights[2] * place(v[2]));
+        };
+        const Vector3f colour = at(sample.weights);
+        const float off = (sample.truth - colour).cwiseAbs().mean();
         check.area += area;
-        check.error += area * (truth - colour).cwiseAbs().mean();
-        if (colour.sum() < 20 && truth.sum() > 90) check.black += area;
+        check.error += area * off;
+        if (off > 40) check.wrong += area;
+        if (colour.sum() < 20 && sample.truth.sum() > 90) check.black += area;
+        if (sample.length >= apart) {
+            const Vector3f difference = sample.trueTo - sample.trueFrom;
+            kept += double(area * difference.dot(at(sample.to) - at(sample.from)));
+            differences += double(area * difference.squaredNorm());
+        }
         for (int k = 0; k < 3; ++k) {
             uint32_t a = v[k], b = v[(k + 1) % 3];
             Vector3f p = point(a), q = point(b);
@@ -65,7 +101,8 @@ TextureCheck TextureCheck::of(const std::filesystem::path& folder, const std::fu
             open.erase(other);
         }
     }
-    check.error /= check.area, check.black /= check.area;
+    check.error /= check.area, check.black /= check.area, check.wrong /= check.area;
     check.seamStep = cuts > 0 ? float(steps / cuts) : 0;
+    check.detail = differences > 0 ? float(kept / differences) : 1;
     return check;
 }

@@ -171,7 +171,7 @@ TEST_F(Frames, TellsWhyNothingLoads) {
         try { load(); } catch (const std::exception& error) { return error.what(); }
         return "";
     };
-    EXPECT_EQ(reason([&] { LoadAll(folder.path()); }), " [LoadAll] Could not load an image for frames");
+    EXPECT_EQ(reason([&] { LoadAll(folder.path()); }), "The scan has no photographs");
     EXPECT_EQ(reason([&] { LoadFramesAndImages(folder.path()); }), "Could not load an image for frames");
     image("frame_00000.jpg");
     record(0, pose(0, 0, 0));

@@ -30,7 +30,7 @@ TEST(QuickTexture, ShowsTheRoomsColours) {
     saveScan(folder.path(), 40, 7);
     std::string scan = folder.path(), mesh = scan + "/export.obj";
     for (auto run : {quick_texture_mesh_full, quick_texture_mesh}) {
-        auto info = run(mesh, scan, scan, {});
+        auto info = run(mesh, scan, scan, {}, {});
         ASSERT_EQ(info.success, 1);
         EXPECT_EQ(info.numVerts, 3 * info.numFaces);
         auto check = TextureCheck::of(folder.path(), painted_room::colourAt);

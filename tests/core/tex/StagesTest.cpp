@@ -1,4 +1,5 @@
 #include "core/base/OutputFile.h"
+#include "core/tex/QuickTexture.h"
 #include "core/tex/acc/bvh_tree.h"
 #include "core/tex/data_costs.h"
 #include "core/tex/rectangular_bin.h"
@@ -6,6 +7,7 @@
 #include "core/tex/texture_atlas.h"
 #include "core/tex/texture_mesh.h"
 #include "tests/support/PaintedRoom.h"
+#include "tests/support/TextureCheck.h"
 
 #include <Eigen/Geometry>
 #include <cmath>
@@ -145,7 +147,7 @@ TEST(SeamLeveling, FillsAHoleFromItsSurroundings) {
     zol::TriangleMesh mesh = zol::load_obj_mesh(folder.path() / "export.obj");
     mesh.ensure_normals();
     const Settings settings(0);
-    std::vector<TextureView> views = generate_texture_views(folder.path(), folder.path(), {0.1f, false, mesh.num_faces(), mesh.vertices.size(), 0}, settings);
+    std::vector<TextureView> views = generate_texture_views(mesh, LoadAll(folder.path()), false, settings);
     SparseTable costs = compute_data_costs(mesh, views, settings);
     const MeshAdjacency adjacency(mesh);
     UniGraph graph = build_adjacency_graph(mesh, adjacency);
@@ -170,6 +172,15 @@ TEST(SeamLeveling, FillsAHoleFromItsSurroundings) {
         if (filled->validity_mask.data[i]) {
             EXPECT_LT((Eigen::Vector3f::Map(&filled->image.data[3 * i]) - truth).cwiseAbs().maxCoeff(), 0.15f);
         }
+}
+
+// Outside a sliver, the weights of its corners reach thousands.
+TEST(TexturePatch, NoPixelIsAdjustedByMoreThanTheCorners) {
+    PixelsF grey(24, 12, 3, 0.5f);
+    TexturePatch patch(1, {0, 1}, {{2, 2}, {20, 2}, {11, 2.004f}, {2, 2}, {20, 2}, {11, 10}}, grey);
+    patch.adjust_colors({{0.1f, 0, 0}, {-0.1f, 0, 0}, {0.1f, 0.1f, 0}, {0.1f, 0, 0}, {-0.1f, 0, 0}, {0, 0, 0}});
+    for (size_t i = 0; i < patch.validity_mask.data.size(); ++i)
+        for (size_t c = 0; patch.validity_mask.data[i] && c < 3; ++c) EXPECT_NEAR(patch.image.data[3 * i + c], 0.5f, 0.1001f);
 }
 
 TEST(FillHole, NamesWhatCantBeFilled) {
@@ -211,9 +222,58 @@ TEST(TextureMesh, AFailureKeepsTheEarlierModelAndTellsWhy) {
     EXPECT_NE(reason(scan + "/empty.obj", scan), "");
     ASSERT_TRUE(writeFile(scan + "/away.obj", "v 9 9 9\nv 9 8 9\nv 8 9 9\nf 1 2 3\n"));
     EXPECT_EQ(reason(scan + "/away.obj", scan), "no face could be textured");
-    auto upright = painted_room::cameraAt(0, 48, 64);
-    painted_room::saveFrame(folder.path(), 0, upright, painted_room::photograph(upright));
-    EXPECT_EQ(reason(mesh, scan), "The photographs must be wider than high.");
+}
+
+TEST(TextureMesh, ReadsAnyMeshAndAnyPhotographs) {
+    TemporaryFolder folder;
+    const std::string scan = folder.path(), mesh = scan + "/export.obj";
+    for (int i = 0; i < 12; ++i) {  // upright, one of them grey
+        auto camera = painted_room::cameraAt(float(i) / 12, 240, 320);
+        Pixels8 photograph = painted_room::photograph(camera);
+        for (size_t p = 0; i == 5 && p < photograph.data.size(); p += 3) photograph.data[p + 1] = photograph.data[p + 2] = photograph.data[p];
+        painted_room::saveFrame(folder.path(), i, camera, photograph);
+    }
+    SimpleObjMesh welded = painted_room::mesh(0.1f), own;  // each face for itself, as in a file for printing
+    for (uint32_t v : welded.indices) {
+        own.indices.push_back(uint32_t(own.numVertices()));
+        own.positions.insert(own.positions.end(), &welded.positions[3 * v], &welded.positions[3 * v] + 3);
+    }
+    painted_room::saveMesh(folder.path(), welded);
+    ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
+    const std::string expected = *readFile(scan + "/textured_output.jpg");
+    EXPECT_LT(TextureCheck::of(folder.path(), painted_room::colourAt).error, 6);
+    painted_room::saveMesh(folder.path(), own);
+    ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
+    EXPECT_TRUE(*readFile(scan + "/textured_output.jpg") == expected);
+
+    // The odd sizes come first. A few cost only themselves; when most are spoilt, there is no texture.
+    for (int odd : {2, 8}) {
+        for (int i = 0; i < odd; ++i) {
+            auto camera = painted_room::cameraAt(float(i) / 12, 30 + i, 40);
+            painted_room::saveFrame(folder.path(), i, camera, painted_room::photograph(camera));
+        }
+        for (bool quick : {false, true}) {
+            std::string note;
+            Job job({}, [&](const std::string& sentence) { note = sentence; });
+            auto made = quick ? quick_texture_mesh_full(mesh, scan, scan, job) : texture_mesh(mesh, scan, scan, scan, 0, job);
+            EXPECT_EQ(note, std::to_string(odd) + " of 12 frames left out");
+            EXPECT_EQ(made.success, odd < 6) << job.reason();
+            if (made.success) {
+                EXPECT_LT(TextureCheck::of(folder.path(), painted_room::colourAt).error, 6);
+            }
+        }
+    }
+
+    for (float unit : {1000.f, 0.001f}) {
+        SimpleObjMesh other = welded;
+        for (float& x : other.positions) x *= unit;
+        painted_room::saveMesh(folder.path(), other);
+        for (bool quick : {false, true}) {
+            Job job;
+            EXPECT_EQ((quick ? quick_texture_mesh_full(mesh, scan, scan, job) : texture_mesh(mesh, scan, scan, scan, 0, job)).success, 0);
+            EXPECT_NE(job.reason().find("unit"), std::string::npos) << job.reason();
+        }
+    }
 }
 
 // Every option works, the files never depend on timing, and a textured model can be textured again.
