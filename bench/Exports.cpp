@@ -16,7 +16,10 @@ namespace fs = std::filesystem;
 namespace {
 /// A scan of 300,000 faces with a texture of 8192 × 8192 pixels.
 void writeTexturedScan(const fs::path& folder) {
-    ObjText model{noisyRoom(300'000, 0.004f), "textured_output.mtl", {"paint"}, {}};
+    ObjText model;
+    model.mesh = noisyRoom(300'000, 0.004f);
+    model.materialLibrary = "textured_output.mtl";
+    model.materials = {{"paint", "textured_output.jpg"}};
     for (size_t i = 0; i < model.mesh.numVertices(); ++i)
         for (size_t axis : {0, 2}) model.mesh.texcoords.push_back(0.5f + model.mesh.positions[3 * i + axis] / 10);
     model.faceMaterials.resize(model.mesh.numFaces());

@@ -111,13 +111,19 @@ void viewer(Window& window, int faces) {
     QObject::disconnect(view, nullptr, &here, nullptr);
 
     // What 2D marks cost the main thread at each move.
+    QObject::connect(view, &SceneView::pictureShown, &here, [&] { ++pictures; });
     const auto move = [&] {
-        const double before = threadMilliseconds();
-        for (int i = 0; i < 100; ++i) {
+        std::vector<double> times;
+        for (int i = 0; i < 41; ++i) {
+            const int before = pictures;
+            const double start = threadMilliseconds();
             screen->sceneView.cameraController()->orbitCamera(1, 0);
+            while (pictures == before) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
             window.picture();
+            times.push_back(threadMilliseconds() - start);
         }
-        return (threadMilliseconds() - before) / 100;
+        std::nth_element(times.begin(), times.begin() + 20, times.end());
+        return times[20];
     };
     const double plain = move();
     screen->startMeasuring();

@@ -96,7 +96,7 @@ void main() {
     float lamp = light.y / 0.8;
     float shine = 0.06 * pow(max(dot(n, normalize(key + v)), 0), 28) + 0.05 * pow(1 - max(dot(n, v), 0), 3);
     vec3 linear = pow(base.rgb, vec3(2.2));
-    vec3 lit = linear * (sky * open + lamp * (0.72 * max(dot(n, key), 0) + 0.17 * max(dot(n, v), 0)) * mix(open, 1, 0.35)) + shine * lamp * open;
+    vec3 lit = linear * (sky * open + lamp * (0.45 * max(dot(n, key), 0) + 0.17 * max(dot(n, v), 0)) * mix(open, 1, 0.35)) + shine * lamp * open;
     vec3 bright = max(lit - 0.5, 0);                          // white keeps its shape in full light
     lit = min(lit, 0.5) + 0.5 * (1 - exp(-bright / 0.5));
     base.rgb = pow(lit, vec3(1 / 2.2));

@@ -163,8 +163,9 @@ void ScansViewController::tap(const QString& id) {
 
 void ScansViewController::showSize(const QString& id) {
     for (const Entry& entry : entries_) {
-        QString key = id + entry.cell.version;
-        if (entry.cell.id != id || sizes_.contains(key)) continue;
+        if (entry.cell.id != id) continue;
+        const QString key = id + entry.cell.version;
+        if (sizes_.contains(key)) return;
         sizes_.insert(key, "");
         inBackground(this, [folder = entry.scan->url] { return allocatedSizeOfDirectory(folder); },
                      [this, id, key](const Result<uint64_t>& size) {

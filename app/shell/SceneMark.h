@@ -1,43 +1,36 @@
 #pragma once
 
 #include <QColor>
-#include <QObject>
+#include <QFont>
+#include <QImage>
 #include <QPointF>
-#include <QQmlEngine>
+#include <QRectF>
+#include <QString>
 
-/// A line over a 3D view with a text at its middle. The screen's model moves it with the camera, and the window keeps
-/// the item that shows it. Colour and letter stay for its whole life.
-class SceneMark : public QObject {
-    Q_OBJECT
-    QML_ELEMENT
-    QML_UNCREATABLE("")
-    Q_PROPERTY(QPointF from MEMBER from NOTIFY moved)
-    Q_PROPERTY(QPointF to MEMBER to NOTIFY moved)
-    Q_PROPERTY(double opacity MEMBER opacity NOTIFY moved)
-    Q_PROPERTY(QString text MEMBER text NOTIFY renamed)
-    Q_PROPERTY(QString letter MEMBER letter CONSTANT)
-    Q_PROPERTY(QColor color MEMBER color CONSTANT)
-public:
-    explicit SceneMark(QObject* owner, const QString& letter = {}, const QColor& color = {}) : QObject(owner), letter(letter), color(color) {}
+#include <vector>
 
-    QPointF from, to;      ///< in the view's points
-    double opacity = 0;    ///< 0 while it can't be seen
-    QString text;          ///< empty for a point alone
-    const QString letter;
-    const QColor color;
+/// A line over a 3D view with a label at its middle.
+struct SceneMark {
+    enum Kind {
+        Measurement,   ///< a strong line between two dots; without a text only the first dot
+        Dimension,     ///< a thin line with arrowheads
+    } kind = Measurement;
+    QPointF from, to;          ///< in the view's points
+    QString text;
+    QString letter = {};       ///< before the text, in a colour of its own
+    QColor letterColor = {};
+    double opacity = 1;
+};
 
-    void move(QPointF newFrom, QPointF newTo, double newOpacity) {
-        if (newFrom == from && newTo == to && newOpacity == opacity) return;
-        from = newFrom, to = newTo, opacity = newOpacity;
-        Q_EMIT moved();
-    }
-    void rename(const QString& newText) {
-        if (newText == text) return;
-        text = newText;
-        Q_EMIT renamed();
-    }
+/// What marks share.
+struct SceneMarkLook {
+    QColor line, label, text, accent;
+    QFont font;
+    QRectF view;
+    QRectF free;               ///< where labels may stand: clear of bars and panels
 
-Q_SIGNALS:
-    void moved();
-    void renamed();
+    /// Where the mark's label stands; empty for one without a label, or whose middle is out of sight.
+    QRectF labelPlace(const SceneMark& mark) const;
+    /// Works on any thread. `scale` is pixels per point.
+    void draw(const std::vector<SceneMark>& marks, QImage& picture, double scale) const;
 };

@@ -22,7 +22,6 @@ using view3d::Renderer;
 
 SceneScreen::SceneScreen() {
     sceneView.scene->onChange = [this] { Q_EMIT sceneChanged(); };
-    observer_ = sceneView.observeCamera([this](const view3d::Node&, const OVSCNView&) { Q_EMIT cameraMoved(); });
     connect(&Shell::get(), &Shell::styleChanged, this, &SceneScreen::applyStyle);
     applyStyle();
 }
@@ -80,6 +79,22 @@ void SceneView::geometryChange(const QRectF& now, const QRectF& before) {
     changed();
 }
 
+void SceneView::setFree(const QRectF& place) {
+    if (place == free_) return;
+    free_ = place;
+    changed();
+    Q_EMIT freeChanged();
+}
+
+SceneMarkLook SceneView::markLook() const {
+    const bool dark = Shell::get().dark();
+    QFont font = QGuiApplication::font();
+    font.setPixelSize(15);
+    font.setWeight(QFont::DemiBold);
+    const QColor text = dark ? "#F3F4F7" : "#12141A";
+    return {text, dark ? "#25282F" : "#FFFFFF", text, dark ? "#5C8DFF" : "#2563EB", font, boundingRect(), free_.isEmpty() ? boundingRect() : free_};
+}
+
 void SceneView::changed() {
     dirty_ = true;
     ++version_;
@@ -99,8 +114,15 @@ void SceneView::request(bool resting) {
     dirty_ = false;  // what the actions just changed is in this frame
     if (moves) resting = false;
     QSize pixels = (size() * window()->effectiveDevicePixelRatio()).toSize();
+    // The marks are drawn with the picture that they belong to, by its thread: they never swim, and cost this one nothing.
+    auto draw = [marks = screen_->marks(), look = markLook(), scale = window()->effectiveDevicePixelRatio()](Picture& picture) {
+        if (marks.empty() || picture.empty()) return;
+        QImage image(picture.bgra.data(), picture.width, picture.height, QImage::Format_RGB32);
+        look.draw(marks, image, scale);
+    };
     Renderer::shared().post(this, screen_->sceneView.frame(pixels.width(), pixels.height(), resting),
-                            [this, resting, moves, version = version_](Picture picture) {
+                            [this, resting, moves, draw = std::move(draw), version = version_](Picture picture) {
+        draw(picture);
         auto shared = std::make_shared<Picture>(std::move(picture));
         QMetaObject::invokeMethod(this, [=, this] {
             show(std::move(*shared), resting, version);

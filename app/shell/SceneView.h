@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/shell/SceneMark.h"
 #include "app/shell/Screen.h"
 #include "platform/scene/GestureRecognizer.h"
 #include "platform/scene/OVSCNView.h"
@@ -22,16 +23,17 @@ public:
     /// What fingers and mouse do on the view. The camera controller and touchable nodes get it unless a screen takes it.
     virtual void gesture(const view3d::Gesture& gesture) { sceneView.handle(gesture); }
 
-    /// A point of the world in the view, for 2D marks; negative infinity for one behind the camera.
+    /// What is drawn over the next picture, for the camera as it stands now. Emit `sceneChanged` when it changed otherwise.
+    virtual std::vector<SceneMark> marks() const { return {}; }
+
+    /// A point of the world in the view, for marks; negative infinity for one behind the camera.
     QPointF place(const Eigen::Vector3f& world) const;
 
 Q_SIGNALS:
     void sceneChanged();   ///< a new picture is due
-    void cameraMoved();    ///< 2D marks must move along
 
 private:
     void applyStyle();
-    std::shared_ptr<void> observer_;
 };
 
 /// Shows a SceneScreen's newest picture and turns touches, mouse and wheel into its gestures.
@@ -39,6 +41,7 @@ class SceneView : public QQuickItem {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(SceneScreen* screen READ screen WRITE setScreen NOTIFY screenChanged)
+    Q_PROPERTY(QRectF free READ free WRITE setFree NOTIFY freeChanged)   ///< where labels may stand
     Q_PROPERTY(bool settled READ settled NOTIFY settledChanged)  ///< the newest scene shows in full quality
 public:
     explicit SceneView(QQuickItem* parent = nullptr);
@@ -47,11 +50,15 @@ public:
     SceneScreen* screen() const { return screen_; }
     void setScreen(SceneScreen* screen);
     bool settled() const { return settled_; }
+    QRectF free() const { return free_; }
+    void setFree(const QRectF& place);
+    SceneMarkLook markLook() const;
     const QImage& picture() const { return image_; }
 
 Q_SIGNALS:
     void screenChanged();
     void settledChanged();
+    void freeChanged();
     void pictureShown();
 
 protected:
@@ -82,6 +89,7 @@ private:
     int version_ = 0;                 // of the scene; a picture knows which one it shows
     QTimer rest_;
     QImage image_;
+    QRectF free_;
 
     view3d::GestureRecognizer hands_;
     QTimer handsDue_;

@@ -12,90 +12,10 @@ Item {
         objectName: "scene"
         anchors.fill: parent
         screen: page.screen
-    }
-
-    // 2D marks on the model
-    component Stroke: Rectangle {
-        required property SceneMark mark
-        readonly property real dx: mark.to.x - mark.from.x
-        readonly property real dy: mark.to.y - mark.from.y
-        x: mark.from.x
-        y: mark.from.y - height / 2
-        width: Math.hypot(dx, dy)
-        transformOrigin: Item.Left
-        rotation: Math.atan2(dy, dx) * 180 / Math.PI
-        antialiasing: true
-    }
-    component ArrowHead: Icon {
-        name: "triangle"
-        fill: true
-        size: 13
-        width: 13
-        height: 13
-        color: Theme.text
-    }
-    component Dot: Rectangle {
-        width: 16
-        height: 16
-        radius: 8
-        color: Theme.accent
-        border { width: 3; color: "white" }
-    }
-    /// At the middle of its mark, but never under bars and panels.
-    component Label: Rectangle {
-        id: label
-        required property SceneMark mark
-        property bool strong: false
-        readonly property real middleX: (mark.from.x + mark.to.x) / 2
-        readonly property real middleY: (mark.from.y + mark.to.y) / 2
-        readonly property bool inside: middleX > 0 && middleX < page.width && middleY > 0 && middleY < page.height
-        width: words.width + 24
-        height: 32
-        radius: 16
-        color: strong ? Theme.accent : Theme.raised
-        opacity: inside ? 1 : 0
-        visible: opacity > 0 && mark.text
-        x: Math.max(8, Math.min(page.width - width - 8, middleX - width / 2))
-        y: Math.max(page.freeTop, Math.min(page.freeBottom - height, middleY - height / 2))
-        Row {
-            id: words
-            anchors.centerIn: parent
-            spacing: 6
-            Text { visible: text; text: label.mark.letter; color: label.mark.color; font { pixelSize: 15; weight: Font.Bold } }
-            Text { text: label.mark.text; color: label.strong ? "white" : Theme.text; font { pixelSize: 15; weight: Font.DemiBold } }
-        }
-    }
-    readonly property real freeTop: hidden ? 8 : topBar.y + topBar.height + 8
-    readonly property real freeBottom: (hidden ? toolBar.y : panel.visible ? panel.y : bar.y) - 8
-    Repeater {
-        model: page.screen.boxMarks
-        Item {
-            id: dimension
-            required property SceneMark modelData
-            opacity: modelData.opacity
-            visible: opacity > 0
-            Stroke {
-                id: line
-                mark: dimension.modelData
-                height: 1.5
-                color: Theme.text
-                ArrowHead { x: -1; y: line.height / 2 - 6.5; rotation: -90 }
-                ArrowHead { x: line.width - 12; y: line.height / 2 - 6.5; rotation: 90 }
-            }
-            Label { objectName: "box-label-" + mark.letter; mark: dimension.modelData }
-        }
-    }
-    Repeater {
-        model: page.screen.measureMarks
-        Item {
-            id: measure
-            required property SceneMark modelData
-            required property int index
-            visible: modelData.opacity > 0
-            Stroke { visible: measure.modelData.text; mark: measure.modelData; height: 3; color: Theme.accent }
-            Dot { x: measure.modelData.from.x - 8; y: measure.modelData.from.y - 8 }
-            Dot { visible: measure.modelData.text; x: measure.modelData.to.x - 8; y: measure.modelData.to.y - 8 }
-            Label { objectName: "length-" + measure.index; mark: measure.modelData; strong: true }
+        free: {     // labels keep clear of bars and panels
+            const top = page.hidden ? 8 : topBar.y + topBar.height + 8
+            const bottom = page.hidden ? toolBar.y : panel.visible ? panel.y : bar.y
+            return Qt.rect(8, top, width - 16, bottom - 8 - top)
         }
     }
 
@@ -141,6 +61,8 @@ Item {
                     text: page.screen.loading && !page.screen.scanInfoText ? "Loading…" : page.screen.scanInfoText
                     textFormat: Text.PlainText
                     elide: Text.ElideRight
+                    fontSizeMode: Text.HorizontalFit
+                    minimumPixelSize: 9
                     color: Theme.soft
                     font.pixelSize: 13
                 }
@@ -219,7 +141,7 @@ Item {
                     readonly property var choices: page.screen.modes
                     visible: choices.length > 0
                     height: 44
-                    width: visible ? Math.min(choices.length * 96, Math.max(choices.length * 82, tools.room - extras.width - tools.spacing - 6)) + 6 : 0
+                    width: visible ? Math.min(tools.room, Math.min(choices.length * 96, Math.max(choices.length * 82, tools.room - extras.width - tools.spacing - 6)) + 6) : 0
                     names: choices.map(choice => choice.title)
                     current: choices.findIndex(choice => choice.mode === page.screen.mode)
                     onPicked: index => page.screen.setMode(choices[index].mode)

@@ -77,8 +77,11 @@ MeshViewController::MeshViewController(std::shared_ptr<Scan> scan) : currentScan
         save();
     }
     connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_) show(model_); });
-    connect(&Shell::get(), &Shell::settingsChanged, this, [this] { updateMarks(); Q_EMIT changed(); });
-    connect(this, &SceneScreen::cameraMoved, this, &MeshViewController::moveMeasureMarks);
+    connect(&Shell::get(), &Shell::settingsChanged, this, [this] {   // perhaps other units
+        if (boxVisuals_) boxVisuals_->dimensionOverlay->updateLabels();
+        Q_EMIT sceneChanged();
+        Q_EMIT changed();
+    });
 }
 
 MeshViewController::~MeshViewController() = default;
@@ -402,7 +405,7 @@ void MeshViewController::startTool(std::unique_ptr<GeneralTool> tool) {
 }
 
 void MeshViewController::startMeasuring() {
-    startTool(std::make_unique<MeasureTool>(measures_, [this] { updateMarks(); }));
+    startTool(std::make_unique<MeasureTool>(measures_, [this] { Q_EMIT sceneChanged(); }));
 }
 
 void MeshViewController::toolClosed(GeneralTool&) {
@@ -414,45 +417,21 @@ void MeshViewController::toolClosed(GeneralTool&) {
 
 // --- marks ---
 
-void MeshViewController::updateMarks() {
-    const auto count = [this](QList<QObject*>& marks, size_t wanted, auto make) {
-        if (size_t(marks.size()) == wanted) return;
-        QList<QObject*> spare;
-        while (size_t(marks.size()) > wanted) spare << marks.takeLast();
-        while (size_t(marks.size()) < wanted) marks << make(marks.size());
-        Q_EMIT marksChanged();
-        for (QObject* mark : spare) mark->deleteLater();
-    };
-    count(measureMarks_, measures_.size(), [this](qsizetype) { return new SceneMark(this); });
-    for (size_t i = 0; i < measures_.size(); ++i)
-        static_cast<SceneMark*>(measureMarks_[qsizetype(i)])->rename(measures_[i].end ? text(UnitsUtils::formatLength(measures_[i].length())) : "");
-
-    if (boxVisuals_) boxVisuals_->dimensionOverlay->updateLabels();
-    count(boxMarks_, boxVisuals_ ? 3 : 0, [this](qsizetype i) {
-        const auto& dimension = boxVisuals_->dimensionOverlay->dimensions()[size_t(i)];
-        const auto& color = dimension.letterColor;
-        return new SceneMark(this, text(dimension.letter), QColor::fromRgbF(color.red, color.green, color.blue));
-    });
-    for (qsizetype i = 0; i < boxMarks_.size(); ++i)
-        static_cast<SceneMark*>(boxMarks_[i])->rename(text(boxVisuals_->dimensionOverlay->dimensions()[size_t(i)].length));
-    moveMeasureMarks();
-    moveBoxMarks();
-}
-
-void MeshViewController::moveMeasureMarks() {
-    for (qsizetype i = 0; i < measureMarks_.size() && size_t(i) < measures_.size(); ++i) {
-        const LineSegmentMeasurement& measure = measures_[size_t(i)];
+std::vector<SceneMark> MeshViewController::marks() const {
+    std::vector<SceneMark> marks;
+    if (boxVisuals_)
+        for (const auto& dimension : boxVisuals_->dimensionOverlay->dimensions()) {   // laid out when the camera moved
+            const auto& color = dimension.letterColor;
+            if (dimension.alpha > 0)
+                marks.push_back({SceneMark::Dimension, {dimension.from.x(), dimension.from.y()}, {dimension.to.x(), dimension.to.y()}, text(dimension.length),
+                                 text(dimension.letter), QColor::fromRgbF(color.red, color.green, color.blue), dimension.alpha});
+        }
+    for (const LineSegmentMeasurement& measure : measures_) {
         const QPointF start = place(measure.start), end = measure.end ? place(*measure.end) : start;
-        const bool seen = std::isfinite(start.x()) && std::isfinite(end.x());
-        static_cast<SceneMark*>(measureMarks_[i])->move(seen ? start : QPointF(), seen ? end : QPointF(), seen);
+        if (std::isfinite(start.x()) && std::isfinite(end.x()))
+            marks.push_back({.from = start, .to = end, .text = measure.end ? text(UnitsUtils::formatLength(measure.length())) : ""});
     }
-}
-
-void MeshViewController::moveBoxMarks() {
-    for (qsizetype i = 0; boxVisuals_ && i < boxMarks_.size(); ++i) {
-        const auto& dimension = boxVisuals_->dimensionOverlay->dimensions()[size_t(i)];
-        static_cast<SceneMark*>(boxMarks_[i])->move({dimension.from.x(), dimension.from.y()}, {dimension.to.x(), dimension.to.y()}, dimension.alpha);
-    }
+    return marks;
 }
 
 // --- bounding box ---
@@ -472,10 +451,9 @@ void MeshViewController::updateBoundingBox() {
         boxVisuals_->dimensionOverlay = std::make_shared<DimensionOverlayView>(box(), UnitsUtils::formatLength);
         sceneView.scene->root->addChild(boxVisuals_->linesNode);
         boxVisuals_->update();
-        boxVisuals_->dimensionOverlay->onLayout = [this] { moveBoxMarks(); };
         boxVisuals_->dimensionOverlay->layout(sceneView);
     }
-    updateMarks();
+    Q_EMIT sceneChanged();
     Q_EMIT changed();
 }
 

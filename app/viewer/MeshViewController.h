@@ -2,7 +2,6 @@
 
 #include "app/refine/ScanProcess.h"
 #include "app/refine/Simplify.h"
-#include "app/shell/SceneMark.h"
 #include "app/shell/SceneView.h"
 #include "app/storage/Scan.h"
 #include "app/viewer/MeasureTool.h"
@@ -25,8 +24,6 @@ class MeshViewController : public SceneScreen, public GeneralToolDelegate {
     Q_PROPERTY(int mode READ mode NOTIFY changed)
     Q_PROPERTY(QVariantList buttons READ buttons NOTIFY changed)
     Q_PROPERTY(bool boxShown READ boxShown NOTIFY changed)
-    Q_PROPERTY(QList<QObject*> boxMarks READ boxMarks NOTIFY marksChanged)
-    Q_PROPERTY(QList<QObject*> measureMarks READ measureMarks NOTIFY marksChanged)
     Q_PROPERTY(ToolBottomBar* toolbar READ toolbar NOTIFY changed)
     Q_PROPERTY(bool mainUIHidden READ mainUIHidden NOTIFY changed)
     Q_PROPERTY(QVariantMap measurements READ measurements NOTIFY changed)
@@ -40,6 +37,7 @@ public:
     bool back() override;
     bool busy() const override { return loading_ || calculating_; }
     void gesture(const view3d::Gesture& gesture) override;
+    std::vector<SceneMark> marks() const override;   ///< the box's dimensions, then the measurements
 
     const std::shared_ptr<Scan>& currentScan() const { return currentScan_; }
     const view3d::NodePtr& modelNode() const { return modelNode_; }
@@ -93,7 +91,6 @@ public:
     void toolClosed(GeneralTool& tool) override;
     ToolBottomBar* toolbar() const { return tool_ ? tool_->toolbar() : nullptr; }
     const std::vector<LineSegmentMeasurement>& measures() const { return measures_; }
-    QList<QObject*> measureMarks() const { return measureMarks_; }   ///< a SceneMark for each measurement
 
     // --- bounding box ---
     Q_INVOKABLE void bboxButtonTapped();
@@ -101,12 +98,10 @@ public:
     void chooseOBBTolerance();
     /// Searches the box again and shows it.
     void recalculateOBB(float tolerance, float voxelSize);
-    QList<QObject*> boxMarks() const { return boxMarks_; }   ///< a SceneMark for width, length and height
     QVariantMap measurements() const;  ///< of the panel above the bottom bar; empty when it is off
 
 Q_SIGNALS:
     void changed();
-    void marksChanged();   ///< other marks, not only other places
 
 private:
     struct Model;
@@ -115,10 +110,6 @@ private:
     void calculateOBB(float tolerance, float voxelSize);
     std::shared_ptr<OrientedBoundingBox> box() const;
     void updateBoundingBox();
-    /// Gives each measurement and dimension its mark, with the text in the user's units.
-    void updateMarks();
-    void moveMeasureMarks();
-    void moveBoxMarks();
     bool offers(const MeshActionDefinition& action) const;
 
     using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
@@ -138,5 +129,4 @@ private:
     int loads_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
-    QList<QObject*> measureMarks_, boxMarks_;
 };

@@ -142,7 +142,7 @@ void applyVizMode(MeshVizMode mode, Node& model, Node& camera, TexturePtr image)
 void applyWireframe(MeshVizMode mode, Node& model) {
     model.changeMaterial([&](Material& m) {
         if (mode != MeshVizMode::textured) m.texture = nullptr, m.vertexColors = false, m.color = systemBlue;
-        m.lit = false;
+        m.lit = mode != MeshVizMode::textured;   // where lines lie close they still show the shape
         m.shader = Shader::Surface;
         m.lines = true;
     });

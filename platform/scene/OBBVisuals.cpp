@@ -96,7 +96,7 @@ void DimensionOverlayView::updateLabels() {
 void DimensionOverlayView::layout(const OVSCNView& view) {
     const auto box = obb_.lock();
     for (Dimension& dimension : dimensions_) dimension.alpha = 0;
-    if (!box || !view.pointOfView || !view.pointOfView->camera()) return onLayout ? onLayout() : void();
+    if (!box || !view.pointOfView || !view.pointOfView->camera()) return;
     const auto& c = box->points;
     const Vector3f axes[3] = {c[1] - c[0], c[3] - c[0], c[4] - c[0]};   // width, length, height
     const Eigen::Matrix4f pose = view.pointOfView->worldTransform();
@@ -128,5 +128,4 @@ void DimensionOverlayView::layout(const OVSCNView& view) {
         const bool behind = a.z() > 1 || b.z() > 1;   // its picture would be upside down
         dimension.alpha = behind ? 0 : t * t * (3 - 2 * t);
     }
-    if (onLayout) onLayout();
 }

@@ -56,7 +56,6 @@ public:
 
     void updateLabels();                       ///< after the box changed
     void layout(const OVSCNView& view);        ///< after the camera moved
-    std::function<void()> onLayout;            ///< the window moves its marks
     bool isHidden = false;
     const std::array<Dimension, 3>& dimensions() const { return dimensions_; }   ///< width, length, height
 

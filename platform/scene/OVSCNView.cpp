@@ -203,8 +203,8 @@ static Box aimedAt(const Node& model, const std::vector<Matrix4f>& cameraPoses) 
     std::vector<Vector3f> points;
     const Matrix4f world = model.worldTransform(), modelFromWorld = world.inverse();
     for (size_t i = 0; model.geometry() && i < cameraPoses.size(); i += 1 + cameraPoses.size() / 300)
-        for (const float x : {-0.24f, -0.12f, 0.f, 0.12f, 0.24f})
-            for (const float y : {-0.24f, -0.12f, 0.f, 0.12f, 0.24f}) {
+        for (const float x : {-0.16f, -0.08f, 0.f, 0.08f, 0.16f})
+            for (const float y : {-0.16f, -0.08f, 0.f, 0.08f, 0.16f}) {
                 const Matrix4f pose = modelFromWorld * cameraPoses[i];
                 const Ray ray{pose.col(3).head<3>(), pose.topLeftCorner<3, 3>() * Vector3f(x, y, -1)};
                 if (const auto hit = model.geometry()->hit(ray)) points.push_back((world * hit->point.homogeneous()).head<3>());

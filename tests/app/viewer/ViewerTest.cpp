@@ -1,6 +1,5 @@
 #include "tests/app/viewer/OpenedScan.h"
 
-#include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/scene/DefaultCameraController.h"
@@ -29,7 +28,6 @@ TEST_F(ViewerTest, MeasuresTheBlockInTheRoom) {
     EXPECT_EQ(text("tool-info"), "Tap again to complete");
     tap({0.39f, 0.799f, 0.29f});
     EXPECT_EQ(text("tool-info"), "Length: 78 cm");
-    EXPECT_TRUE(has("length-0"));
     ASSERT_EQ(viewer->measures().size(), 1u);
     EXPECT_NEAR(viewer->measures()[0].length(), 0.78, 0.02);
 
@@ -40,14 +38,17 @@ TEST_F(ViewerTest, MeasuresTheBlockInTheRoom) {
     EXPECT_EQ(viewer->measures().size(), 1u);
     EXPECT_FALSE(has("more"));
     press(Qt::Key_Escape);
-    EXPECT_TRUE(has("more") && has("length-0"));
+    EXPECT_TRUE(has("more"));
 
-    QObject* mark = viewer->measureMarks()[0];
-    EXPECT_EQ(mark->property("text"), "78 cm");
-    AppSettings::isMetric.set(false);
-    Q_EMIT Shell::get().settingsChanged();
-    EXPECT_EQ(mark->property("text"), "31 in");
-    AppSettings::isMetric.set(true);
+    const SceneMark mark = viewer->marks().at(0);
+    EXPECT_EQ(mark.text, "78 cm");
+    EXPECT_EQ(shown(pixel(mark.from)), QColor("#2563EB"));
+    // Other units count at once.
+    viewer->showSettings();
+    settle();
+    click("segment-Standard");
+    EXPECT_EQ(viewer->marks().at(0).text, "31 in");
+    click("segment-Metric");
 }
 
 TEST_F(ViewerTest, BoxIsSearchedOnceStoredAndMovesWithTheCamera) {
@@ -55,24 +56,24 @@ TEST_F(ViewerTest, BoxIsSearchedOnceStoredAndMovesWithTheCamera) {
     auto box = Scan::init(scan->url)->scanInfo->userOBB;
     ASSERT_TRUE(box);
     EXPECT_NEAR(box->heightAxis().second, 2.5, 0.1);
-    ASSERT_EQ(viewer->boxMarks().size(), 3);
-    const auto marks = viewer->boxMarks();
-    const QPointF before = marks[0]->property("from").toPointF();
+    const auto marks = viewer->marks();
+    ASSERT_GE(marks.size(), 2u);
     drag({600, 300}, {500, 320});
-    EXPECT_EQ(viewer->boxMarks(), marks);   // moved, not made anew
-    EXPECT_NE(marks[0]->property("from").toPointF(), before);
+    EXPECT_NE(viewer->marks()[0].from, marks[0].from);
     // However the window and the camera stand, labels keep clear of the bars.
     for (QSize size : {QSize(1180, 820), QSize(700, 600), QSize(320, 480)}) {
         resize(size);
-        for (const char* name : {"box-label-W", "box-label-L", "box-label-H"}) {
-            if (!has(name)) continue;
-            const int middle = at(name).y();
-            EXPECT_TRUE(middle > at("back", 0.5, 1).y() && middle < at("box", 0.5, 0).y()) << name << size.width();
+        const SceneMarkLook look = qobject_cast<SceneView*>(item("scene"))->markLook();
+        for (const SceneMark& mark : viewer->marks()) {
+            const QRectF label = look.labelPlace(mark);
+            if (label.isEmpty()) continue;
+            EXPECT_TRUE(label.left() >= 0 && label.right() <= size.width()) << size.width();
+            EXPECT_TRUE(label.top() > at("back", 0.5, 1).y() && label.bottom() < at("box", 0.5, 0).y()) << size.width();
         }
     }
     resize({1180, 820});
     click("box");
-    EXPECT_TRUE(viewer->boxMarks().isEmpty());
+    EXPECT_TRUE(viewer->marks().empty());
 }
 
 TEST_F(ViewerTest, TexturedModelIsFoundAfterItWasMade) {

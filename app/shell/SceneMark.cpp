@@ -1,0 +1,63 @@
+#include "app/shell/SceneMark.h"
+
+#include <QFontMetricsF>
+#include <QPainter>
+
+#include <algorithm>
+#include <cmath>
+
+static const QString gap = "  ";
+
+QRectF SceneMarkLook::labelPlace(const SceneMark& mark) const {
+    const QPointF middle = (mark.from + mark.to) / 2;
+    if (mark.text.isEmpty() || !view.contains(middle)) return {};
+    const double width = QFontMetricsF(font).horizontalAdvance(mark.letter.isEmpty() ? mark.text : mark.letter + gap + mark.text) + 24, height = 32;
+    return {std::max(free.left(), std::min(free.right() - width, middle.x() - width / 2)),
+            std::max(free.top(), std::min(free.bottom() - height, middle.y() - height / 2)), width, height};
+}
+
+void SceneMarkLook::draw(const std::vector<SceneMark>& marks, QImage& picture, double scale) const {
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.scale(scale, scale);
+    painter.setFont(font);
+    for (const SceneMark& mark : marks) {
+        painter.setOpacity(mark.opacity);
+        const QPointF way = mark.to - mark.from;
+        const double length = std::hypot(way.x(), way.y());
+        if (mark.kind == SceneMark::Measurement) {
+            painter.setPen(QPen(accent, 3));
+            if (!mark.text.isEmpty()) painter.drawLine(mark.from, mark.to);
+            painter.setPen(QPen(Qt::white, 3));
+            painter.setBrush(accent);
+            painter.drawEllipse(mark.from, 6.5, 6.5);
+            if (!mark.text.isEmpty()) painter.drawEllipse(mark.to, 6.5, 6.5);
+        } else if (length > 0) {
+            painter.setPen(QPen(line, 1.5));
+            painter.drawLine(mark.from, mark.to);
+            painter.setPen(Qt::NoPen);
+            painter.setBrush(line);
+            const QPointF along = way / length, across(along.y(), -along.x());
+            for (auto [tip, back] : {std::pair{mark.from, along}, {mark.to, -along}}) {
+                const QPointF head[] = {tip, tip + 10 * back + 6 * across, tip + 10 * back - 6 * across};
+                painter.drawConvexPolygon(head, 3);
+            }
+        }
+    }
+    for (const SceneMark& mark : marks) {   // above all lines
+        const QRectF place = labelPlace(mark);
+        if (place.isEmpty()) continue;
+        painter.setOpacity(mark.opacity);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(mark.kind == SceneMark::Measurement ? accent : label);
+        painter.drawRoundedRect(place, place.height() / 2, place.height() / 2);
+        QRectF words = place.adjusted(12, 0, 0, 0);
+        painter.setPen(mark.letterColor);
+        if (!mark.letter.isEmpty()) {
+            painter.drawText(words, Qt::AlignLeft | Qt::AlignVCenter, mark.letter);
+            words.setLeft(words.left() + QFontMetricsF(font).horizontalAdvance(mark.letter + gap));
+        }
+        painter.setPen(mark.kind == SceneMark::Measurement ? QColor(Qt::white) : text);
+        painter.drawText(words, Qt::AlignLeft | Qt::AlignVCenter, mark.text);
+    }
+}
