@@ -1,3 +1,4 @@
+#include "app/refine/Simplify.h"
 #include "bench/Benchmark.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -11,6 +12,7 @@
 #include <Eigen/Geometry>
 #include <cmath>
 #include <cstdio>
+#include <malloc.h>
 #include <open3d/geometry/KDTreeFlann.h>
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/geometry/TriangleMesh.h>
@@ -110,6 +112,29 @@ void againstOpen3d() {
     ours("OpenMesh, shape", [&](SimpleObjMesh& mesh) { (void)decimateForShape(mesh, 0.1f); });
 }
 
+/// From file to file; memory counts against the arrays of the mesh.
+void everyMethod() {
+    const TemporaryFolder folder;
+    const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
+    SimpleObjMesh room = noisyRoom(2'000'000, 0.004f);
+    const double bytes = 4 * double(room.positions.size() + room.indices.size());
+    (void)writeObj(in, room, {.numbers = ObjNumbers::SixDigits});
+    std::printf("%zu noisy faces to 5 %%, from file to file\n", room.numFaces());
+    room = {};
+    for (const Simplifier& method : simplifiers()) {
+        malloc_trim(0);
+        peakMemory();
+        const size_t base = peakMemory();   // nothing ran since: what is in use now
+        const double time = seconds([&] { method.run(in, out, 0.05f, {}); });
+        const double memory = double(peakMemory() - base) / bytes;
+        const SimpleObjMesh mesh = readObj(out)->mesh;
+        double sum = 0;
+        for (size_t i = 0; i < mesh.positions.size(); i += 3) sum += std::pow(double(distanceToRoom(Eigen::Vector3f(&mesh.positions[i]))), 2);
+        std::printf("%-22s %7.2f s %8zu faces %8.3f mm %6.1f × the mesh\n", method.name, time, mesh.numFaces(),
+                    1000 * std::sqrt(sum / double(mesh.numVertices())), memory);
+    }
+}
+
 void inChunks() {
     const TemporaryFolder folder;
     const std::string path = folder.path() / "room.obj";
@@ -125,9 +150,10 @@ void inChunks() {
 }
 
 void run() {
+    everyMethod();
     againstOpen3d();
     inChunks();
 }
 }
 
-extern const Benchmark simplifying{"simplify", "one million faces to a tenth, against Open3D's quadric decimation; 15 million in chunks", run};
+extern const Benchmark simplifying{"simplify", "two million noisy faces to a twentieth by every method; one million to a tenth, against Open3D's quadric decimation; 15 million in chunks", run};

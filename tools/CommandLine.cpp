@@ -128,15 +128,12 @@ Job terminalJob(const std::string& title) {
         interrupted = 1;
     });
     bool shows = isatty(STDERR_FILENO) && !json;
-    auto job = std::make_shared<Job>();
-    Job handle([title, shows, job, percent = -1](float fraction) mutable {
-        if (interrupted) job->cancel();
+    return Job([title, shows, percent = -1](float fraction) mutable {
         if (!shows || int(fraction * 100) == percent) return;
         percent = int(fraction * 100);
         std::fprintf(stderr, "\r%s %3d %%%s", title.c_str(), percent, percent == 100 ? "\n" : "");
-    }, [shows](const std::string& sentence) { std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str()); });
-    *job = handle;
-    return handle;
+    }, [shows](const std::string& sentence) { std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str()); },
+    [] { return interrupted != 0; });
 }
 
 void runCommand(std::vector<std::string> words) {

@@ -1,6 +1,5 @@
 #include "tools/MeshCommand.h"
 
-#include "core/geometry/SimpleObjMesh.h"
 #include "tools/ScanArgument.h"
 
 #include <nlohmann/json.hpp>
@@ -19,17 +18,14 @@ void runOnMesh(const Arguments& arguments, const std::string& title, const MeshF
     const Job job = terminalJob(title);
     const auto start = std::chrono::steady_clock::now();
     std::string output = arguments.text("out");
-    uint64_t before = 0;
     SaveAnchorReturnInfo info;
     if (word.ends_with(".obj")) {
         if (output.empty()) throw UsageError("Name the new file: --out FILE");
-        before = ReadObjInfo(word.c_str());
         info = work(word, output, job);
         if (info.success < 1) throw CommandError(job.reason().empty() ? "The mesh can't be changed that way" : job.reason());
     } else {
         if (!output.empty()) throw UsageError("--out is for OBJ files; a scan keeps the result itself");
         auto scan = openScan(word);
-        if (auto mesh = editableMesh(*scan)) before = ReadObjInfo(mesh->c_str());
         if (scan->hasTexturedModel() && !arguments.has("drop-texture"))
             throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
         auto edited = editMesh(*scan, work, true, job);
@@ -39,10 +35,9 @@ void runOnMesh(const Arguments& arguments, const std::string& title, const MeshF
     }
 
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    const uint64_t vertices = uint32_t(before), faces = before >> 32;
     if (wantsJson())
         return printJson({{"mesh", output}, {"seconds", seconds}, {"vertices", info.numVerts}, {"faces", info.numFaces},
-                          {"verticesBefore", vertices}, {"facesBefore", faces}});
+                          {"verticesBefore", info.inputNumVerts}, {"facesBefore", info.inputNumFaces}});
     std::printf("%zu vertices and %zu faces, before %zu and %zu, in %.2f s: %s\n", size_t(info.numVerts),
-                size_t(info.numFaces), size_t(vertices), size_t(faces), seconds, output.c_str());
+                size_t(info.numFaces), size_t(info.inputNumVerts), size_t(info.inputNumFaces), seconds, output.c_str());
 }

@@ -219,7 +219,14 @@ Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& s
     if (!input) return input.failure();
     auto smoothed = step("Smoothing", job, [&] { return SmoothMeshFile(*input, output, smoothingIterations, job.part(0, 0.3f)); });
     if (!smoothed || simplificationFraction >= keepsAll) return smoothed;
-    return step("Simplifying", job, [&] { return simplifyMesh(SimplifyMethod::Automatic, output, output, simplificationFraction, job.part(0.3f, 1)); });
+    const Job rest = job.part(0.3f, 1).separate();
+    auto simplified = step("Simplifying", rest, [&] {
+        const SaveAnchorReturnInfo info = simplifyMesh(SimplifyMethod::Automatic, output, output, simplificationFraction, rest);
+        if (info.success >= 1 || !info.inputNumFaces || rest.cancelled()) return info;
+        logLine("[ScanProcess] the mesh stays as it is: " + rest.reason());   // it was read, but there is no way to less
+        return *smoothed;
+    });
+    return simplified;
 }
 
 // --- presets ---

@@ -2,7 +2,6 @@
 
 #include "app/storage/AppSettings.h"
 #include "core/geometry/SimpleObjMesh.h"
-#include "core/meshing/FastSimplify.h"
 #include "core/meshing/SimplifyFiles.h"
 
 #include <algorithm>

@@ -3,7 +3,6 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
-#include "core/meshing/FastSimplify.h"
 #include "core/meshing/MeshFiles.h"
 #include "core/meshing/SimplifyFiles.h"
 

@@ -8,6 +8,7 @@
 struct Job::State {
     Progress progress;
     Notes notes;
+    std::function<bool()> stopped;
     std::atomic<bool> cancelled{false};
     std::mutex mutex;  // guards what follows, and keeps calls of `progress` apart
     float highest = -1;
@@ -21,9 +22,10 @@ struct Job::Reason {
 
 Job::Job() : state_(std::make_shared<State>()), reason_(std::make_shared<Reason>()) {}
 
-Job::Job(Progress progress, Notes notes) : Job() {
+Job::Job(Progress progress, Notes notes, std::function<bool()> stopped) : Job() {
     state_->progress = std::move(progress);
     state_->notes = std::move(notes);
+    state_->stopped = std::move(stopped);
 }
 
 bool Job::report(float fraction) const {
@@ -40,7 +42,10 @@ bool Job::report(float fraction) const {
 
 void Job::cancel() const { state_->cancelled = true; }
 
-bool Job::cancelled() const { return state_->cancelled; }
+bool Job::cancelled() const {
+    if (!state_->cancelled && state_->stopped && state_->stopped()) cancel();
+    return state_->cancelled;
+}
 
 void Job::note(const std::string& sentence) const {
     std::lock_guard lock(state_->mutex);
@@ -54,7 +59,7 @@ void Job::fail(std::string reason) const {
 
 std::string Job::reason() const {
     std::lock_guard lock(reason_->mutex);
-    return reason_->text.empty() && state_->cancelled ? "Cancelled" : reason_->text;
+    return reason_->text.empty() && cancelled() ? "Cancelled" : reason_->text;
 }
 
 Job Job::part(float from, float to) const {

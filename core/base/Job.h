@@ -10,12 +10,13 @@
 class Job {
 public:
     using Progress = std::function<void(float fraction)>;
+    using Notes = std::function<void(const std::string& sentence)>;
 
     Job();
     /// `progress` hears rising fractions from 0 to 1, one call at a time, on whichever thread works.
     /// `notes` hears what the user should know of work that goes on.
-    using Notes = std::function<void(const std::string& sentence)>;
-    explicit Job(Progress progress, Notes notes = {});
+    /// `stopped` may cancel the work from outside, such as a signal does. It is asked often, from any thread.
+    explicit Job(Progress progress, Notes notes = {}, std::function<bool()> stopped = {});
 
     /// Tells how much is done. False once the work should stop: `if (!job.report(i / n)) return …;`
     bool report(float fraction) const;

@@ -58,6 +58,7 @@ void appendFixed(std::string& text, double value, int decimals) {
 }
 
 void appendGeneral(std::string& text, double value, int digits) {
+    if (!std::isfinite(value)) return append(text, value);
     double size = std::fabs(value), largest = 9;
     int decimals = digits - 1;
     if (size >= 10) for (double limit = 10; size >= limit; limit *= 10) --decimals;

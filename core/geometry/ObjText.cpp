@@ -347,7 +347,7 @@ Source sourceOf(const InputFile& file) {
 }
 
 Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjText* materials,
-                   const ObjStyle& style) {
+                   const ObjStyle& style, const Job& job) {
     const bool textured = !mesh.texcoords.empty() && mesh.isTextured();
     const bool hasMaterials = materials && !materials->faceMaterials.empty();
     OutputFile file(path);
@@ -392,6 +392,7 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
             text += '\n';
         }
     });
+    if (job.cancelled()) return Failure{"Cancelled"};
     return file.commit();
 }
 }
@@ -468,11 +469,11 @@ std::vector<SimpleObjMesh> meshesOfShapes(const ObjText& content) {
 }
 
 Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjStyle& style) {
-    return write(path, mesh, nullptr, style);
+    return write(path, mesh, nullptr, style, {});
 }
 
-Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, const ObjStyle& style) {
-    return write(path, content.mesh, &content, style);
+Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, const ObjStyle& style, const Job& job) {
+    return write(path, content.mesh, &content, style, job);
 }
 
 uint64_t simple_obj_count(const char* path) try {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/base/Result.h"
 #include "core/geometry/SimpleObjMesh.h"
 
@@ -74,4 +75,5 @@ struct ObjStyle {
 /// Writes a mesh in one step, with texture coordinates if it has one pair per vertex.
 /// With materials, "mtllib" follows the head and "usemtl" stands wherever the material changes.
 Result<void> writeObj(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjStyle& style);
-Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, const ObjStyle& style);
+/// A job that was cancelled meanwhile leaves the earlier file.
+Result<void> writeObj(const std::filesystem::path& path, const ObjText& content, const ObjStyle& style, const Job& job = {});

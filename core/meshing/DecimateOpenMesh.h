@@ -1,11 +1,12 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/base/Result.h"
 #include "core/geometry/SimpleObjMesh.h"
 
-// OpenMesh's decimaters, down to a share of the vertices.
+// OpenMesh's decimaters, down to a share of the vertices. A cancelled run leaves more of them.
 
 /// Collapses that improve the triangles' shape come first; none turns a face by more than 15 degrees.
-Result<void> decimateForShape(SimpleObjMesh& mesh, float fraction);
+Result<void> decimateForShape(SimpleObjMesh& mesh, float fraction, const Job& job = {});
 /// In order of the quadric error.
-Result<void> decimateQuadric(SimpleObjMesh& mesh, float fraction);
+Result<void> decimateQuadric(SimpleObjMesh& mesh, float fraction, const Job& job = {});

@@ -40,7 +40,7 @@ struct Candidate {
 
 class Collapser {
 public:
-    explicit Collapser(SimpleObjMesh& mesh) {
+    Collapser(SimpleObjMesh& mesh, const Job& job) {
         vertices_.resize(mesh.numVertices());
         for (size_t v = 0; v < vertices_.size(); ++v)
             vertices_[v].position = Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * v]).cast<double>();
@@ -53,7 +53,7 @@ public:
         remaining_ = triangles_.size();
         listTriangles();
         parallelFor(vertices_.size(), [&](size_t v) { gather(uint32_t(v)); }, 1 << 12);
-        collectCandidates();
+        collectCandidates(job);
     }
 
     void run(size_t target, const Job& job) {
@@ -138,12 +138,13 @@ private:
         });
     }
 
-    void collectCandidates() {
+    void collectCandidates(const Job& job) {
         constexpr size_t block = 4096;
         std::vector<std::vector<Candidate>> found((vertices_.size() + block - 1) / block);
         parallelFor(found.size(), [&](size_t i) {
             std::vector<uint32_t> around, scratch;
             Eigen::Vector3d place;
+            if (job.cancelled()) return;
             for (size_t v = i * block; v < std::min((i + 1) * block, vertices_.size()); ++v) {
                 neighbours(uint32_t(v), around);
                 for (uint32_t other : around)
@@ -263,7 +264,7 @@ private:
 }
 
 void collapseEdges(SimpleObjMesh& mesh, size_t targetFaces, const Job& job) {
-    Collapser collapser(mesh);
+    Collapser collapser(mesh, job);
     collapser.run(targetFaces, job);
     collapser.store(mesh);
 }

@@ -65,6 +65,7 @@ public:
             if (pass % passesPerRefresh == 0)
                 logFormat("iteration %d - triangles %zu thresholdz %g   agg: %.0f", pass, remaining_, threshold, aggressiveness);
             for (size_t t = 0; t < triangles_.size() && remaining_ > target; ++t) {
+                if (t % 65536 == 0 && job.cancelled()) return;
                 const Triangle& triangle = triangles_[t];
                 if (triangle.least > threshold || triangle.deleted || triangle.dirty) continue;
                 for (int edge = 0; edge < 3; ++edge)
@@ -232,40 +233,4 @@ void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptio
     Simplifier simplifier(content, options.keepBorder);
     simplifier.run(targetFaces, options.aggressiveness, job);
     simplifier.store(content);
-}
-
-SaveAnchorReturnInfo simplify_mesh_file(const std::string& input, const std::string& output, bool keepBorder,
-                                        float fraction, const Job& job) {
-    SaveAnchorReturnInfo info;
-    auto failed = [&](const std::string& reason) {
-        logFormat(" [Simplify] %s", reason.c_str());
-        job.fail(reason);
-        return info;
-    };
-    if (!(fraction > 0 && fraction <= 1)) return failed("The share of faces to keep must lie between 0 and 1");
-    auto content = readObj(input, {.materials = true});
-    if (!content) return failed(content.reason());
-    const size_t vertices = content->mesh.numVertices(), faces = content->mesh.numFaces();
-    info.numVerts = info.inputNumVerts = vertices;
-    info.numFaces = info.inputNumFaces = faces;
-    if (vertices < 3 || faces < 3) return failed("The mesh has too few faces to simplify");
-    const size_t target = size_t(std::llround(double(fraction) * double(faces)));
-    if (target <= 3) return failed("Object will not survive such extreme decimation");
-    logFormat(" [Simplify] Input: %zu vertices, %zu triangles (target %zu factor %.2f )", vertices, faces, target, double(fraction));
-
-    simplify_mesh(*content, target, {.keepBorder = keepBorder}, job.part(0.1f, 0.9f));
-    if (job.cancelled()) return failed("Cancelled");
-    if (content->mesh.numFaces() >= faces) return failed("Unable to reduce mesh.");
-    if (auto written = writeObj(output, *content, {.numbers = ObjNumbers::SixDigits}); !written) return failed(written.reason());
-    info.numVerts = content->mesh.numVertices();
-    info.numFaces = content->mesh.numFaces();
-    info.success = 1;
-    logFormat(" [Simplify] Output: %zu vertices, %zu triangles (%f reduction)", size_t(info.numVerts), size_t(info.numFaces),
-              double(info.numFaces) / double(faces));
-    job.report(1);
-    return info;
-}
-
-SaveAnchorReturnInfo SimplifyMeshFile(const std::string& input, const std::string& output, float fraction, const Job& job) {
-    return simplify_mesh_file(input, output, false, fraction, job);
 }

@@ -2,9 +2,6 @@
 
 #include "core/base/Job.h"
 #include "core/geometry/ObjText.h"
-#include "core/geometry/SaveAnchorReturnInfo.h"
-
-#include <string>
 
 struct FastSimplifyOptions {
     bool keepBorder = false;    ///< vertices on open edges never move; else borders collapse only along themselves
@@ -15,10 +12,3 @@ struct FastSimplifyOptions {
 /// cheap enough is left. Materials stay with their faces; texture coordinates are dropped, unused vertices too.
 /// A cancelled run leaves a valid mesh of more faces.
 void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options = {}, const Job& job = {});
-
-/// Simplifies an OBJ file to a share of its faces. `success` is 0, and `output` as it was, when the file can't be
-/// read or written, when less than four faces would remain, or when nothing could be removed.
-SaveAnchorReturnInfo simplify_mesh_file(const std::string& input, const std::string& output, bool keepBorder,
-                                        float fraction, const Job& job = {});
-SaveAnchorReturnInfo SimplifyMeshFile(const std::string& input, const std::string& output, float fraction,
-                                      const Job& job = {});

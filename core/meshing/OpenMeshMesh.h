@@ -5,7 +5,7 @@
 #include <OpenMesh/Core/Mesh/TriMesh_ArrayKernelT.hh>
 
 /// Fills an OpenMesh mesh. Faces that its half-edges can't hold (the third at one edge) get vertices
-/// of their own; those with two equal corners are left out.
+/// of their own or, without area, are left out; so are those with two equal corners.
 template <class Mesh>
 void toOpenMesh(const SimpleObjMesh& from, Mesh& to) {
     omerr().disable();  // it would print a line for each such face
@@ -19,6 +19,7 @@ void toOpenMesh(const SimpleObjMesh& from, Mesh& to) {
         for (size_t k = 0; k < 3; ++k) corners[k] = Vertex(int(from.indices[i + k]));
         if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) continue;
         if (to.add_face(corners, 3).is_valid()) continue;
+        if (((to.point(corners[1]) - to.point(corners[0])) % (to.point(corners[2]) - to.point(corners[0]))).sqrnorm() == 0) continue;
         for (Vertex& corner : corners) {
             typename Mesh::Point point = to.point(corner);  // a copy: the array may move
             corner = to.add_vertex(point);

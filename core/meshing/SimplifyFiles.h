@@ -5,8 +5,11 @@
 
 #include <string>
 
-// Simplifying from OBJ file to OBJ file, beside `SimplifyMeshFile` of FastSimplify.h. Input and output may be the
-// same file. `success` is 0 when anything failed: the output file is then as it was, and `job` has the reason.
+// Simplifying from OBJ file to OBJ file, all in the frame of `editMeshFile`. Input and output may be the same file.
+
+/// The fast way; materials stay with their faces. The first keeps vertices on open edges where they are, if asked.
+SaveAnchorReturnInfo simplify_mesh_file(const std::string& input, const std::string& output, bool keepBorder, float fraction, const Job& job = {});
+SaveAnchorReturnInfo SimplifyMeshFile(const std::string& input, const std::string& output, float fraction, const Job& job = {});
 
 /// Most faces go by the fast way, the rest by edge collapse in order of cost. Keeps a little more than `fraction`.
 SaveAnchorReturnInfo SimplifyMeshFileCombo(const std::string& input, const std::string& output, float fraction, const Job& job = {});

@@ -56,7 +56,7 @@ void compute_vertex_normals(IsoMesh& mesh) {
         if (float length = normal(i).norm(); length > 0) normal(i) /= length;
 }
 
-void laplacian_smooth(IsoMesh& mesh, int iterations) {
+void laplacian_smooth(IsoMesh& mesh, int iterations, const Job& job) {
     if (iterations <= 0) return;
     const Neighbours neighbours(mesh);
     std::vector<float> moved;
@@ -72,7 +72,7 @@ void laplacian_smooth(IsoMesh& mesh, int iterations) {
         }, 4096);
         values.swap(moved);
     };
-    for (int i = 0; i < iterations; ++i) {
+    for (int i = 0; i < iterations && job.report(float(i) / float(iterations)); ++i) {
         average(mesh.vertices);
         if (!mesh.normals.empty()) average(mesh.normals);
     }

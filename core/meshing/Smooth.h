@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/base/Job.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -18,5 +20,5 @@ struct IsoMesh {
 void compute_vertex_normals(IsoMesh& mesh);
 
 /// Moves every vertex to the mean of itself and its neighbours, all at once, `iterations` times.
-/// Normals follow the same way, if there are any, and lose their length.
-void laplacian_smooth(IsoMesh& mesh, int iterations);
+/// Normals follow the same way, if there are any, and lose their length. A cancelled run does fewer iterations.
+void laplacian_smooth(IsoMesh& mesh, int iterations, const Job& job = {});

@@ -1,4 +1,5 @@
 #include "core/meshing/FastSimplify.h"
+#include "core/meshing/SimplifyFiles.h"
 
 #include "core/base/OutputFile.h"
 

@@ -69,27 +69,19 @@ TEST(SimplifyFiles, EveryMethodKeepsTheShape) {
     }
 }
 
-TEST(Chunks, CutsLeaveNoSeamAndNoFaceOut) {
-    SimpleObjMesh room = noisyRoom(20'000, 0.001f);
-    // A triangle that crosses many cubes without a corner in them, far from the rest.
-    const uint32_t first = uint32_t(room.numVertices());
-    for (float value : {-30.f, 9.f, -30.f, 30.f, 9.f, -29.f, 0.f, 9.f, 30.f}) room.positions.push_back(value);
-    room.indices.insert(room.indices.end(), {first, first + 1, first + 2});
-    auto area = [](const SimpleObjMesh& mesh) {
-        double sum = 0;
-        for (size_t f = 0; f < mesh.numFaces(); ++f) {
-            Eigen::Vector3d p[3];
-            for (size_t k = 0; k < 3; ++k) p[k] = Eigen::Vector3f(&mesh.positions[3 * size_t(mesh.indices[3 * f + k])]).cast<double>();
-            const Eigen::Vector3d normal = (p[1] - p[0]).cross(p[2] - p[0]);
-            sum += normal.norm() / 2;
-        }
-        return sum;
-    };
-    const std::vector<SimpleObjMesh> chunks = splitIntoChunks(room);
-    EXPECT_GT(chunks.size(), 8u);
-    const SimpleObjMesh joined = joinChunks(chunks);
-    EXPECT_NEAR(area(joined) / area(room), 1, 1e-5);
-    size_t open = oddEdges(joined);
-    EXPECT_LT(open, 60u);  // the border of the lone triangle only, cut into pieces
-    EXPECT_GE(open, 3u);
+TEST(Chunks, NoCutShowsInALargeRoom) {
+    SimpleObjMesh room = noisyRoom(400'000, 0.001f);
+    for (float& value : room.positions) value *= 8;
+    EXPECT_GT(splitIntoChunks(room).size(), 5u);
+    EXPECT_EQ(oddEdges(joinChunks(splitIntoChunks(room))), 0u);
+    TemporaryFolder folder;
+    const std::string path = folder.path() / "room.obj";
+    ASSERT_TRUE(writeObj(path, room, {.numbers = ObjNumbers::SixDigits}));
+    const SaveAnchorReturnInfo info = SimplifyMeshFileChunks(path, path, false, 0.05f);
+    ASSERT_EQ(info.success, 1);
+    EXPECT_NEAR(double(info.numFaces) / double(info.inputNumFaces), 0.05, 0.02);
+    SimpleObjMesh small = readObj(path)->mesh;
+    EXPECT_EQ(oddEdges(small), 0u);
+    for (float& value : small.positions) value /= 8;
+    EXPECT_LT(rmsDistance(small), 0.004);
 }

@@ -1,0 +1,85 @@
+#include "app/refine/Simplify.h"
+
+#include "core/base/OutputFile.h"
+#include "core/geometry/ObjText.h"
+#include "core/meshing/MeshFiles.h"
+#include "tests/support/HostileMeshes.h"
+
+#include <Eigen/Geometry>
+#include <gtest/gtest.h>
+
+namespace {
+struct Edit {
+    std::string name;
+    std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)> run;
+};
+
+std::vector<Edit> edits() {
+    std::vector<Edit> all{
+        {"weld", [](auto& in, auto& out, auto& job) { return SmoothMeshFile(in, out, 0, job); }},
+        {"smooth", [](auto& in, auto& out, auto& job) { return SmoothMeshFile(in, out, 1, job); }},
+        {"gentle", [](auto& in, auto& out, auto& job) { return SmoothMeshFileOpenMesh(in, out, 2, job); }},
+    };
+    for (const Simplifier& method : simplifiers())
+        all.push_back({method.name, [&](auto& in, auto& out, auto& job) { return method.run(in, out, 0.2f, job); }});
+    return all;
+}
+
+double areaOf(const SimpleObjMesh& mesh) {
+    auto corner = [&](size_t i) { return Eigen::Vector3f(&mesh.positions[3 * size_t(mesh.indices[i])]).cast<double>().eval(); };
+    double area = 0;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) area += (corner(i + 1) - corner(i)).cross(corner(i + 2) - corner(i)).norm() / 2;
+    return area;
+}
+}
+
+TEST(MeshEdits, MakeSomethingSoundOfAnyFileOrTellWhyNot) {
+    const TemporaryFolder folder;
+    const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
+    for (const HostileMesh& hostile : hostileMeshes()) {
+        ASSERT_TRUE(writeFile(in, hostile.text));
+        for (const Edit& edit : edits()) {
+            SCOPED_TRACE(hostile.name + ", " + edit.name);
+            ASSERT_TRUE(writeFile(out, "old"));
+            const Job job;
+            const SaveAnchorReturnInfo info = edit.run(in, out, job);
+            if (info.success < 1) {
+                EXPECT_NE(job.reason(), "");
+                EXPECT_EQ(readFile(out).value(), "old");
+                EXPECT_EQ(info.numFaces, info.inputNumFaces);
+                EXPECT_TRUE(!hostile.readable || info.inputNumFaces < 20 || !hostile.area) << job.reason();
+                continue;
+            }
+            EXPECT_TRUE(hostile.readable);
+            const auto result = readObj(out);
+            ASSERT_TRUE(result) << result.reason();
+            EXPECT_GT(result->mesh.numFaces(), 0u);
+            EXPECT_LE(result->mesh.numFaces(), info.inputNumFaces);
+            EXPECT_EQ(result->mesh.numFaces(), info.numFaces);
+            EXPECT_EQ(result->mesh.numVertices(), info.numVerts);
+            if (hostile.area) {
+                EXPECT_NEAR(areaOf(result->mesh), hostile.area, 0.2);   // smoothing draws the border in
+            }
+        }
+        EXPECT_EQ(readFile(in).value(), hostile.text);
+    }
+}
+
+TEST(MeshEdits, StopWhenAskedFromOutside) {
+    const TemporaryFolder folder;
+    const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
+    ASSERT_TRUE(writeFile(in, hostileMeshes()[7].text));
+    for (const Edit& edit : edits()) {
+        SCOPED_TRACE(edit.name);
+        // At any of the moments when the work asks, also while no progress is told.
+        for (int patience : {0, 1, 2, 3, 5, 8, 1'000'000}) {
+            ASSERT_TRUE(writeFile(out, "old"));
+            std::atomic<int> left = patience;
+            const Job job({}, {}, [&] { return left-- <= 0; });
+            const bool done = edit.run(in, out, job).success == 1;
+            EXPECT_TRUE(done ? patience >= 3 : patience < 100);   // the last time is when all is written
+            EXPECT_EQ(readFile(out).value() != "old", done);
+            EXPECT_TRUE(done || job.reason() == "Cancelled") << job.reason();
+        }
+    }
+}
