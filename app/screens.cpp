@@ -1,6 +1,8 @@
 #include "app/screens.h"
 
 #include "app/library/ScansViewController.h"
+#include "app/share/ExportViewController.h"
+#include "app/share/PointCloudExportController.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
 #include "app/shell/UnsupportedDeviceScreen.h"
@@ -13,6 +15,13 @@ const std::vector<NamedScreen>& namedScreens() {
         {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new MeshViewController(scan)); }},
         {"images", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ScanImagesViewController(scan)); }},
+        {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},
+        {"point-clouds", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new PointCloudExportController(scan)); }},
+        {"scan-server", true, [](const std::shared_ptr<Scan>& scan) {
+            auto* screen = new ExportViewController(scan);
+            Shell::get().present(screen);
+            screen->showServerUploadOptions();
+        }},
         {"settings", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SettingsViewController); }},
         {"unsupported", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(false); }},
     };

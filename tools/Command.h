@@ -1,12 +1,14 @@
 #pragma once
 
 #include "core/base/Job.h"
+#include "core/base/Result.h"
 
 #include <filesystem>
 #include <map>
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 /// One `--name VALUE` (or a plain `--name` when `value` is empty) that a command understands.
@@ -25,6 +27,13 @@ struct UsageError : std::runtime_error {
 struct CommandError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
+
+/// The value of a piece of work, which is a CommandError when it failed.
+template <class T>
+T orThrow(Result<T> result) {
+    if (!result) throw CommandError(result.reason());
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
 
 /// What the user typed behind a command's name, checked against its table entry.
 class Arguments {

@@ -5,7 +5,7 @@ extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand;
 extern const Command textureCommand, processCommand;
-extern const Command exportCommand, cloudCommand;
+extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
@@ -26,9 +26,11 @@ const std::vector<Command>& commands() {
         processCommand,
         exportCommand,
         cloudCommand,
+        uploadCommand,
         viewCommand,
         screenCommand,
         inspectCommand,
+        loginAnswerCommand,
     };
     return all;
 }

@@ -1,5 +1,6 @@
 #include "app/export/ExportTo.h"
 
+#include "app/export/ScanSnapshot.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/FolderCopy.h"
 #include "core/base/OutputFile.h"
@@ -112,9 +113,8 @@ std::string withoutHidden(std::string text, const fs::path& work, const fs::path
     return text;
 }
 
-Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const ExportFormat& format, const ExportOptions& options,
-                                 const fs::path& folder, const Job& job) {
-    const std::string name = baseName(scan, format, options, false);
+Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const std::string& name, const std::string& archiveName,
+                                 const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
     ExportTarget target{work, name, options.zipFilesEnabled};
     auto made = format.write(scan, options, target, job.part(0, 0.7f));
     if (!made) return made;
@@ -122,7 +122,7 @@ Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const E
     if (job.cancelled()) return cancelled;
 
     if (options.zipFilesEnabled) {
-        const fs::path archive = work / (baseName(scan, format, options, true) + ".zip");
+        const fs::path archive = work / (archiveName + ".zip");
         if (auto packed = writeZipArchive(*made, archive, job.part(0.7f, 1)); !packed) return packed.failure();
         made = ExportedFiles{archive};
     } else if (format.type == ExportType::FOLDER) {
@@ -164,9 +164,13 @@ Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, con
     std::optional<TemporaryFolder> work;
     try {
         work.emplace(fs::absolute(folder));
-        auto files = exportInto(work->path(), scan, format, options, folder, job);
+        const bool all = format.type == ExportType::FOLDER || format.type == ExportType::POINTCLOUD_LAS_GEO;  // that reads every frame's place
+        auto snapshot = ScanSnapshot::take(scan, all ? ScanSnapshot::All : ScanSnapshot::Models, work->path());
+        if (!snapshot) return snapshot.failure();
+        auto files = exportInto(work->path(), snapshot->scan(), baseName(scan, format, options, false), baseName(scan, format, options, true), format,
+                                options, folder, job);
         if (files) return files;
-        return Failure{job.cancelled() ? cancelled.reason : withoutHidden(files.reason(), work->path(), folder)};
+        return Failure{job.cancelled() ? cancelled.reason : withoutHidden(withoutHidden(files.reason(), work->path(), folder), snapshot->scan().url, scan.url)};
     } catch (const fs::filesystem_error& failed) {
         return Failure{unwritable + failed.code().message()};
     } catch (const std::bad_alloc&) {

@@ -1,61 +1,49 @@
 #include "app/share/ExportViewController.h"
 
-#include "app/export/ExportTo.h"
-#include "app/shell/Background.h"
-#include "app/shell/Events.h"
+#include "app/share/PointCloudExportController.h"
+#include "app/share/ShareFiles.h"
+#include "app/shell/Shell.h"
 #include "app/storage/AppSettings.h"
-#include "platform/preferences/Preferences.h"
 
-#include <QDesktopServices>
-#include <QStandardPaths>
-#include <QUrl>
+using enum ExportType;
 
-namespace fs = std::filesystem;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
-
-static const char* const folderKey = "exportFolder";
-
-ExportViewController::ExportViewController(std::shared_ptr<Scan> scan)
-    : FormScreen("Share"), currentScan_(std::move(scan)), textured_(currentScan_->hasTexturedModel()),
-      folder_(QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)) {
-    auto last = Preferences::standard().value(folderKey);
-    if (last && std::holds_alternative<std::string>(*last)) folder_ = text(std::get<std::string>(*last));
-
-    form()->section("Options");
-    form()->toggle("Textured", textured_, [this](bool on) { textured_ = on; })->enabled = textured_;
-    form()->toggle("Zip Files", AppSettings::shareZippingEnabled);
-    form()->choice("Point Density", {"Low", "Medium", "High"}, int(density_), [this](int density) { density_ = Density(density); });
-    form()->text("Save To", folder_, [this](const QString& folder) { folder_ = folder; });
-
-    bool clouds = false;
-    form()->section("Model");
-    for (const ExportFormat& format : exportFormats()) {
-        if (format.type > ExportType::POINTCLOUDS && !std::exchange(clouds, true)) form()->section("Point Cloud");
-        form()->link(format.title, [this, &format] { exportSelected(format); })->detail = format.subtitle;
-    }
+namespace {
+std::vector<ExportCellInfo> shareRows() {
+    const QString p3din = QString::fromStdString(AppSettings::p3dinDisplayName.get());
+    const char *green = "#34C759", *orange = "#FF9500", *teal = "#30B0C7", *gray = "#8E8E93", *red = "#FF3B30";
+    return {
+        {"iMessage  /  USDZ", "cube-focus", green, "Share in AR with iMessage", USDZ},
+        {"OBJ", "cube", orange, "Larger file size but well supported", OBJ},
+        {"GLTF", "cube", teal, "Share in AR for Android devices", GLTF},
+        {"GLB", "cube", teal, "", GLB},
+        {"STL", "cube", gray, "Un-textured file used in 3d printing", STL},
+        {"Point Cloud", "dots-nine", red, "PCD PLY PTS XYZ LAS e57", POINTCLOUDS},
+        {"All Data", "folder", gray, "Includes captured images", FOLDER},
+        {"Sketchfab", "cloud-arrow-up", "white", "Upload to Sketchfab", SKETCHFAB},
+        {"DAE", "cube", gray, "Compatible with SketchUp", DAE},
+        {"FBX", "cube", "#D63AC9", "FBX", FBX},
+        {p3din, "globe-hemisphere-west", "white", "Upload to " + p3din, P3DIN},
+    };
+}
 }
 
-void ExportViewController::exportSelected(const ExportFormat& format) {
-    logEvent("share_mesh");
-    logEvent(("share_mesh_" + analyticsName(format.type)).c_str());
-    // Some formats have their texture whatever the switch says.
-    const bool always = format.type == ExportType::GLTF || format.type == ExportType::GLB || format.type == ExportType::DAE;
-    const ExportOptions options{.textureEnabled = textured_ || always,
-                                .zipFilesEnabled = AppSettings::shareZippingEnabled.get() || zipsAlways(*currentScan_, format.type),
-                                .density = density_};
-    runWithHud("Exporting", [scan = currentScan_, &format, options, folder = fs::path(folder_.toStdString())](const Job& job) {
-        return exportTo(*scan, format, options, folder, job);
-    }, [folder = folder_](const Result<ExportedFiles>& files) {
-        if (!files) {
-            if (files.reason() != "Cancelled") Shell::get().alert("Alert", "There was an error: " + text(files.reason()));
-            return;
-        }
-        Preferences::standard().set(folderKey, folder.toStdString());
-        QStringList names;
-        for (const fs::path& file : *files) names << text(file.filename().string());
-        Shell::get().alert("Saved", names.join('\n') + "\n\nin " + folder,
-                           {{.text = "Show Folder", .run = [folder] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); }},
-                            {.text = "OK"}});
-    });
+ExportViewController::ExportViewController(std::shared_ptr<Scan> scan)
+    : ExportListScreen("Share", std::move(scan), shareRows()), textured_(currentScan_->hasTexturedModel()) {
+    form()->toggle("Textured", textured_, [this](bool on) { textured_ = on; });
+    form()->toggle("Zip Files", AppSettings::shareZippingEnabled);
+    form()->text("Save To", exportFolder(), setExportFolder);
+}
+
+void ExportViewController::exportSelected(const ExportCellInfo& row) {
+    const ExportOptions options{.textureEnabled = textured_, .zipFilesEnabled = AppSettings::shareZippingEnabled.get()};
+    if (row.type == SKETCHFAB) sketchfabTapped();
+    else if (row.type == P3DIN) p3dinTapped();
+    else if (row.type == POINTCLOUDS) Shell::get().push(new PointCloudExportController(currentScan_));
+    else {
+        ExportOptions used = options;
+        used.textureEnabled |= row.type == GLTF || row.type == GLB || row.type == DAE;  // whatever the switch says
+        used.zipFilesEnabled |= zipsAlways(*currentScan_, row.type);
+        exportAndShare(currentScan_, row.type, used, "There was an error");
+    }
+    logExport(row.type, options);
 }

@@ -1,21 +1,28 @@
 #pragma once
 
-#include "app/export/ExportUtils.h"
-#include "app/shell/Form.h"
+#include "app/share/ExportListScreen.h"
+#include "app/share/OrvalisServerService.h"
 
-#include <memory>
-
-/// The "Share" screen: saves a scan in any format of the export table.
-class ExportViewController : public FormScreen {
+/// The "Share" screen: every way for a scan to leave the program.
+class ExportViewController : public ExportListScreen {
     Q_OBJECT
 public:
     explicit ExportViewController(std::shared_ptr<Scan> scan);
+    void appear() override { readLogins(); }
+    void showOptions(int row) override;
+
+    /// What to upload to the scan server; no row asks that.
+    void showServerUploadOptions();
 
 private:
-    void exportSelected(const ExportFormat& format);
+    void exportSelected(const ExportCellInfo& row) override;
+    bool hasOptions(ExportType type) const override { return type == ExportType::SKETCHFAB && sketchfabLogin_; }
 
-    std::shared_ptr<Scan> currentScan_;
+    void readLogins();
+    void sketchfabTapped();
+    void confirmSketchfabUpload();
+    void p3dinTapped();
+
     bool textured_;
-    Density density_ = Density::Medium;
-    QString folder_;  ///< where the files go
+    bool sketchfabLogin_ = false;
 };

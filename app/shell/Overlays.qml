@@ -80,7 +80,7 @@ Item {
                     id: cancel
                     objectName: "hud-cancel"
                     width: parent.width
-                    text: "Cancel"
+                    text: overlays.hud?.cancelText ?? ""
                     tint: Theme.text
                     visible: overlays.hud?.cancellable ?? false
                     onClicked: Shell.hud?.cancel()

@@ -88,9 +88,11 @@ class Hud : public QObject {
     Q_PROPERTY(QString detail MEMBER detail NOTIFY changed)
     Q_PROPERTY(double progress MEMBER progress NOTIFY changed)
     Q_PROPERTY(bool cancellable READ cancellable NOTIFY changed)
+    Q_PROPERTY(QString cancelText MEMBER cancelText NOTIFY changed)
 public:
     QString title, detail;
     double progress = -1;  ///< 0 to 1; negative: unknown
+    QString cancelText = "Cancel";
     std::function<void()> onCancel;
 
     bool cancellable() const { return bool(onCancel); }

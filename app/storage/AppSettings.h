@@ -113,6 +113,17 @@ public:
     static inline Setting<bool> surveyRemindLastEnabled{"survey_remind_last_enabled", false};
     static inline Setting<int64_t> surveyRemindLastMinutesDifference{"survey_remind_last_minutes_difference", 48};
     static inline Setting<std::string> p3dinDisplayName{"p3dinDisplayName", std::string("P3din")};
+    /// Where scans can be uploaded, and as whom. Addresses begin with https, or with http on this machine.
+    static inline Setting<std::string> sketchfabAddress{"sketchfabAddress", std::string()};
+    static inline Setting<std::string> sketchfabApiAddress{"sketchfabApiAddress", std::string()};
+    static inline Setting<std::string> sketchfabClientId{"sketchfabClientId", std::string()};
+    static inline Setting<std::string> sketchfabSource{"sketchfabSource", std::string()};
+    static inline Setting<std::string> p3dinAddress{"p3dinAddress", std::string()};
+    static inline Setting<std::string> p3dinUploadAddress{"p3dinUploadAddress", std::string()};
+    static inline Setting<std::string> p3dinClientId{"p3dinClientId", std::string()};
+    static inline Setting<std::string> p3dinRedirectAddress{"p3dinRedirectAddress", std::string()};
+    static inline Setting<std::string> scanServerAddress{"scanServerAddress", std::string()};
+    static inline Setting<std::string> programAddress{"programAddress", std::string()};
     /// Typed into "Console Passcode", it offers to show the debug console.
     static inline Setting<std::string> consoleAccessCode{"consoleAccessCode", std::string("9164")};
 

@@ -61,6 +61,11 @@ fs::path settingsFolder() { return configFolder() / "orvalis"; }
 
 fs::path downloadsFolder() { return configured("XDG_DOWNLOAD_DIR", desktopFolder("XDG_DOWNLOAD_DIR", "Downloads")); }
 
+fs::path userPath(const std::string& typed) {
+    const bool home = typed == "~" || typed.starts_with("~/");
+    return (homeFolder() / (home ? fs::path(typed).lexically_relative("~") : fs::path(typed))).lexically_normal();
+}
+
 fs::path cacheFolder() { return configured("XDG_CACHE_HOME", homeFolder() / ".cache") / "orvalis"; }
 
 fs::path applicationsFolder() { return configured("XDG_DATA_HOME", homeFolder() / ".local" / "share") / "applications"; }

@@ -16,6 +16,9 @@ std::filesystem::path settingsFolder();
 /// Where the desktop's browser saves files.
 std::filesystem::path downloadsFolder();
 
+/// A folder as the user typed it: "~" and relative paths begin at home.
+std::filesystem::path userPath(const std::string& typed);
+
 /// What can be fetched or made again.
 std::filesystem::path cacheFolder();
 

@@ -1,5 +1,7 @@
 #include "Screens.h"
 
+#include "platform/net/WebLogin.h"
+
 #include <QStyleHints>
 #include <QtTest>
 
@@ -106,6 +108,7 @@ void Screens::press(Qt::Key key, Qt::KeyboardModifiers modifiers) {
 }
 
 int main(int count, char** arguments) {
+    if (count == 3 && arguments[1] == std::string("login-answer")) return net::handOver(arguments[2]) ? 0 : 1;  // started by a browser
     testing::InitGoogleTest(&count, arguments);
     if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();
     // QT_QPA_PLATFORM=xcb shows the tests on a display, MOTION=1 runs them with animations.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <spawn.h>
 #include <stdexcept>
 #include <sys/wait.h>
@@ -39,6 +40,11 @@ StandIn::StandIn() {
 StandIn::~StandIn() {
     kill(process_, SIGTERM);
     waitpid(process_, nullptr, 0);
+}
+
+void StandIn::playBrowser() {
+    const std::string folder = fs::path(STAND_IN).parent_path() / "browser", path = std::getenv("PATH");
+    if (!path.starts_with(folder)) setenv("PATH", (folder + ":" + path).c_str(), 1);
 }
 
 void StandIn::rules(const nlohmann::json& rules) const { (void)writeFile(folder() / "rules.json", rules.dump()); }

@@ -24,6 +24,9 @@ public:
     std::vector<nlohmann::json> requests() const;
     std::string bytes(const nlohmann::json& requestOrPart) const;
 
+    /// Lets a script open the web pages of this process: it says yes to every login.
+    static void playBrowser();
+
 private:
     TemporaryFolder folder_;
     pid_t process_ = 0;

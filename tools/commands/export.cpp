@@ -37,12 +37,6 @@ Density densityOf(const Arguments& arguments) {
     throw UsageError("--density is low, medium or high");
 }
 
-template <class T>
-T orThrow(Result<T> result) {
-    if (!result) throw CommandError(result.reason());
-    return std::move(*result);
-}
-
 void exportScan(const Arguments& arguments) {
     if (!arguments.has("to")) return listFormats();
     const ExportFormat& format = formatNamed(arguments.text("to"));

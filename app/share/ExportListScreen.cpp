@@ -1,0 +1,17 @@
+#include "app/share/ExportListScreen.h"
+
+#include "app/shell/Events.h"
+
+QVariantList ExportListScreen::cells() const {
+    QVariantList list;
+    for (const ExportCellInfo& row : rows_)
+        list << QVariantMap{{"title", row.title}, {"icon", row.icon}, {"color", row.color}, {"subtitle", row.subtitle}, {"options", hasOptions(row.type)}};
+    return list;
+}
+
+void ExportListScreen::logExport(ExportType type, const ExportOptions& options) {
+    const std::string name = analyticsName(type);
+    auto said = [](bool on) { return on ? "true" : "false"; };
+    logEvent(("share_mesh type=" + name + " textured=" + said(options.textureEnabled) + " zip_file=" + said(options.zipFilesEnabled)).c_str());
+    logEvent(("share_mesh_" + name).c_str());
+}

@@ -1,0 +1,52 @@
+#include "app/share/LoginViewController.h"
+
+#include "app/share/P3dinService.h"
+#include "app/share/SketchfabService.h"
+#include "app/shell/Background.h"
+#include "core/base/Log.h"
+#include "platform/queues/MainQueue.h"
+
+#include <QGuiApplication>
+#include <QWindow>
+
+LoginViewController::LoginViewController(const LoginService& service, const QString& name, std::function<void()> success)
+    : title(service.title), service_(service), name_(name),
+      explanation_("Click Login to connect your Authorize this app to upload to " + title + ". You will need to enter your username & password."),
+      button_("Login " + name), message_(explanation_), success_(std::move(success)) {}
+
+SFLoginViewController::SFLoginViewController(std::function<void()> success) : LoginViewController(SketchfabService::login, "Sketchfab", std::move(success)) {}
+
+P3dinLoginViewController::P3dinLoginViewController(std::function<void()> success)
+    : LoginViewController(P3dinService::login, QString::fromStdString(AppSettings::p3dinDisplayName.get()), std::move(success)) {}
+
+void LoginViewController::requestAuth() {
+    login_.reset();
+    if (auto possible = service_.loginPage(""); !possible) return Shell::get().alert("Error", QString::fromStdString(possible.reason()));
+    auto login = net::WebLogin::start([this](const std::string& state) { return *service_.loginPage(state); },
+                                      [this](const Result<std::string>& callback) { handleAuthCallback(callback); });
+    if (login) login_ = std::move(*login);
+    else Shell::get().alert("Error", QString::fromStdString(login.reason()));
+}
+
+void LoginViewController::handleAuthCallback(const Result<std::string>& callback) {
+    if (!callback) return fail(callback.reason());
+    for (QWindow* window : QGuiApplication::topLevelWindows()) window->requestActivate();  // the browser is in front
+    login_.reset();
+    fetching_ = true, message_ = "Getting Access Token.";
+    Q_EMIT changed();
+    inBackground(this, [&service = service_, callback] { return service.logIn(*callback); }, [this](const Result<bool>& stored) {
+        fetching_ = bool(stored), message_ = stored ? "Have Access Token" : explanation_;
+        Q_EMIT changed();
+        if (!stored) return fail(stored.reason());
+        if (!*stored) Shell::get().showBanner("There is no secret store here: this login holds until the program ends");
+        success_();
+    });
+}
+
+void LoginViewController::fail(const std::string& reason) {
+    logLine("[login] failed: " + reason);
+    // The window is still behind the browser.
+    MainQueue::shared().after(0.75, [name = name_, reason] {
+        Shell::get().alert("Error", "Couldnt Connect to " + name + ". Error: " + QString::fromStdString(reason));
+    });
+}

@@ -1,0 +1,225 @@
+#include "tests/app/ScanFolders.h"
+#include "tests/app/Screens.h"
+#include "tests/support/StandIn.h"
+
+#include "app/share/ExportViewController.h"
+#include "app/share/OrvalisServerService.h"
+#include "app/share/P3dinService.h"
+#include "app/share/SketchfabService.h"
+#include "app/storage/AppSettings.h"
+#include "core/base/Log.h"
+#include "platform/net/WebLogin.h"
+#include "platform/secrets/Secrets.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QtTest>
+
+#include <mutex>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+/// The real screens against the stand-in, with a script as the user's browser.
+class ShareTest : public Screens {
+protected:
+    void SetUp() override {
+        Screens::SetUp();
+        clearDocuments();
+        for (const std::string& setting : server.settings)
+            Preferences::standard().overrideForThisRun(setting.substr(0, setting.find('=')), setting.substr(setting.find('=') + 1));
+        StandIn::playBrowser();
+        for (const char* key : {"SF_TOKEN", "SF_TOKEN_DATE", "P3DIN_TOKEN", "P3DIN_TOKEN_DATE", "P3DIN_REFRESH_TOKEN"}) secrets::remove(key);
+        log.clear();
+        setLogSink([this](std::string_view line) {
+            const std::lock_guard lock(mutex);
+            log.append(line) += '\n';
+        });
+        scan = saveRoomScan("Chair \"A\"");
+        ASSERT_TRUE(writeFile(scan->url / "textured_output.obj", "mtllib textured_output.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nvt 1 0\nvt 0 1\nusemtl a\nf 1/1 2/2 3/3\n"));
+        ASSERT_TRUE(writeFile(scan->url / "textured_output.mtl", "newmtl a\nmap_Kd textured_output.jpg\n"));
+        ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", Pixels8(16, 16, 3)));
+    }
+    void TearDown() override {
+        setLogSink([](std::string_view) {});
+        for (const char* secret : {"token-", "refresh-", "code-1", "signature"}) EXPECT_EQ(log.find(secret), std::string::npos) << log;
+        Screens::TearDown();
+    }
+
+    void open() {
+        Shell::get().present(new ExportViewController(scan));
+        settle();
+    }
+    /// Waits for an alert of that title and clicks one of its buttons.
+    void answer(const QString& title, const QString& button) {
+        ASSERT_TRUE(QTest::qWaitFor([&] { return has("alert-title") && text("alert-title") == title; }, 20000))
+            << qPrintable(title) << " didn't show" << (has("alert-message") ? ", but " + text("alert-message").toStdString() : "");
+        click("alert-" + button);
+    }
+    json last(const std::string& path) const {
+        json found;
+        for (const json& request : server.requests()) if (request["path"] == path) found = request;
+        return found;
+    }
+    static json part(const json& request, const std::string& name) {
+        for (const json& one : request.at("parts")) if (one["name"] == name) return one;
+        return {};
+    }
+
+    const StandIn server;
+    std::shared_ptr<Scan> scan;
+    std::mutex mutex;
+    std::string log;
+};
+}
+
+TEST_F(ShareTest, SketchfabFromLoginToPage) {
+    open();
+    click("export-Sketchfab");
+    ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    EXPECT_FALSE(net::handOver("orvalisapp://sketchfab?token=token-foreign&state=other"));  // while none waits
+    click("login");
+    answer("Upload Model", "Publish as Draft");
+    answer("Model Uploaded", "OK");
+    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), server.address + "/sketchfab/3d-models/model-model%201");
+
+    const json upload = last("/sketchfab-api/v3/models");
+    EXPECT_EQ(part(upload, "isPublished")["text"], "false");
+    EXPECT_EQ(part(upload, "name")["text"], "Chair \"A\"");
+    EXPECT_EQ(part(upload, "options")["text"], R"({"shading" : "shadeless"})");
+    const TemporaryFolder unpacked;
+    const std::string unpack = "python3 -m zipfile -e " + (server.folder() / part(upload, "modelFile")["file"].get<std::string>()).string() + " " + unpacked.path().string();
+    ASSERT_EQ(std::system(unpack.c_str()), 0);
+    for (const char* name : {"textured_output.obj", "textured_output.jpg", "textured_output.mtl"})
+        EXPECT_EQ(readFile(unpacked.path() / name).value(), readFile(scan->url / name).value());
+
+    // Now that somebody is logged in, the row has a way out.
+    ASSERT_TRUE(QTest::qWaitFor([] { return has("options-Sketchfab"); }));
+    click("options-Sketchfab");
+    answer("Sketchfab Options", "Logout");
+    EXPECT_TRUE(QTest::qWaitFor([] { return !has("options-Sketchfab"); }));
+    EXPECT_EQ(SketchfabService::token(), "");
+}
+
+TEST_F(ShareTest, ForeignAnswerLetsNobodyIn) {
+    open();
+    click("export-Sketchfab");
+    ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    server.rules({{"GET /sketchfab/oauth2/authorize/", {{"body", "<p>The user gives up</p>"}}}});
+    click("login");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !last("/sketchfab/oauth2/authorize/").is_null(); }, 20000));
+    EXPECT_FALSE(net::handOver("orvalisapp://sketchfab?token=token-foreign&state=other"));
+    answer("Error", "OK");
+    EXPECT_EQ(SketchfabService::token(), "");
+    server.rules(json::object());
+    click("login");  // again
+    answer("Upload Model", "Cancel");
+    EXPECT_NE(SketchfabService::token(), "");
+}
+
+TEST_F(ShareTest, RevokedAccessLeadsBackToTheLogin) {
+    secrets::write("P3DIN_REFRESH_TOKEN", "revoked");
+    open();
+    window().click("export-P3din");
+    ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    EXPECT_EQ(secrets::read("P3DIN_REFRESH_TOKEN"), std::nullopt);
+    click("login");
+    answer("Model Uploaded", "OK");
+    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), server.address + "/p3din/m1");
+    const json upload = last("/p3din-upload");
+    EXPECT_EQ(part(upload, "model_info")["text"], R"({"name":"Chair \"A\"","description":"Uploaded with )" + server.address + R"(/program"})");
+    EXPECT_EQ(server.bytes(part(upload, "model")), readFile(scan->url / "textured_output.obj").value());
+    EXPECT_EQ(server.bytes(part(upload, "new-tex-idx-0")), readFile(scan->url / "textured_output.jpg").value());
+    EXPECT_TRUE(server.bytes(part(upload, "snapshot")).starts_with("\x89PNG"));
+
+    // A server in trouble is no reason to log in anew.
+    secrets::remove("P3DIN_TOKEN");
+    server.rules({{"POST /p3din/o/token/", {{"status", 503}, {"body", "busy"}}}});
+    window().click("export-P3din");
+    answer("Alert", "OK");
+    EXPECT_FALSE(has("login"));
+    EXPECT_NE(secrets::read("P3DIN_REFRESH_TOKEN"), std::nullopt);
+}
+
+TEST_F(ShareTest, RefusalsAreNoSuccess) {
+    SketchfabService::saveToken("token-1");
+    secrets::write("P3DIN_TOKEN", "token-1"), secrets::write("P3DIN_TOKEN_DATE", secondsNow());
+    server.rules({{"POST /sketchfab-api/v3/models", {{"status", 401}, {"body", {{"uid", "a"}, {"uri", "b"}}}}},
+                  {"POST /p3din-upload", {{"status", 200}, {"body", "<html>"}}},
+                  {"POST /scans/api/scan/" + std::string("x"), {{"status", 500}}}});
+    EXPECT_FALSE(SketchfabService::uploadScan(*scan, false, {}));
+    EXPECT_EQ(SketchfabService::token(), "");  // refused
+    EXPECT_FALSE(SketchfabService::uploadScan(*scan, false, {}));
+    EXPECT_EQ(server.requests().size(), 1u) << "sent without a token";
+    auto nonsense = P3dinService::uploadModel(*scan, {});
+    ASSERT_FALSE(nonsense);
+    EXPECT_EQ(nonsense.reason(), "Remote Upload error, you not have enough storage");
+    fs::remove(scan->url / "textured_output.jpg");
+    EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "Model Texture File Read");
+    Preferences::standard().overrideForThisRun("p3dinUploadAddress", std::string());
+    EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "The setting \"p3dinUploadAddress\" is empty");
+}
+
+TEST_F(ShareTest, ScanServerGetsTheWholeScan) {
+    const size_t images = scan->numFrameImages();
+    ASSERT_GT(images, 1u);
+    scan->scanInfo->uuid = "../../elsewhere";  // from a foreign record
+    QStringList said;
+    auto address = OrvalisServerService::uploadScan(*scan, {.withImages = true}, {}, [&](const std::string& text) { said << QString::fromStdString(text); });
+    ASSERT_TRUE(address) << address.reason();
+    const std::string id = OrvalisServerService::identifier(*Scan::init(scan->url));
+    EXPECT_EQ(id.size(), 36u);
+    EXPECT_EQ(*address, server.address + "/scans/scan/" + id);
+
+    auto requests = server.requests();
+    const json record = json::parse(server.bytes(requests.at(0)));
+    EXPECT_EQ(record.at("id"), id);
+    EXPECT_EQ(record.at("title"), "Chair \"A\"");
+    EXPECT_EQ(record.at("unit_format"), 1);
+    size_t next = 1;
+    for (const char* name : {"textured_output.obj", "textured_output.jpg", "textured_output.mtl"}) {
+        EXPECT_EQ(requests.at(next)["path"], "/storage/" + id + "/" + name);
+        EXPECT_EQ(server.bytes(requests[next++]), readFile(scan->url / name).value());
+    }
+    if (scan->scanInfo->userOBB) {
+        EXPECT_EQ(json::parse(server.bytes(requests.at(next++))).at("measurement_type"), "BOUNDINGBOX");
+    }
+    EXPECT_EQ(requests.at(next)["parts"][0]["fileName"], "image_thumb.jpg");
+    EXPECT_EQ(requests.size(), next + 1 + images);
+    EXPECT_EQ(server.bytes(requests.back()["parts"][0]), readFile(scan->frameImageURLs().back()).value());
+    EXPECT_EQ(said[0] + said[1] + said[2], QString("image:0/%1image:0/%1image:1/%1").arg(images));
+
+    // Again: the same identifier, without images only the thumbnail.
+    const size_t before = requests.size();
+    ASSERT_TRUE(OrvalisServerService::uploadScan(*scan, {}, {}));
+    requests = server.requests();
+    EXPECT_EQ(json::parse(server.bytes(requests.at(before))).at("id"), id);
+    EXPECT_EQ(requests.size(), before + next + 1);
+
+    server.rules({{"PUT /storage/" + id + "/textured_output.jpg", {{"status", 204}}}, {"PUT /scans/api/scan", {{"status", 403}, {"times", 1}}}});
+    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: The server refused with status 403");
+    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: File Failed Upload");
+}
+
+TEST_F(ShareTest, SavesFilesAndHandsThemOn) {
+    const TemporaryFolder out;
+    open();
+    click("input-Save To");
+    press(Qt::Key_A, Qt::ControlModifier);
+    type(QString::fromStdString(out.path().string()));
+    click("export-iMessage  /  USDZ");
+    answer("Saved", "Copy");
+    const auto urls = QGuiApplication::clipboard()->mimeData()->urls();
+    ASSERT_EQ(urls.size(), 1);
+    EXPECT_TRUE(fs::exists(urls[0].toLocalFile().toStdString()));
+    EXPECT_EQ(urls[0].fileName(), "Chair_A.usdz");
+
+    click("export-Point Cloud");
+    click("export-LAS Geo-Referenced");
+    answer("GPS Required", "OK");
+    click("export-PLY");
+    answer("Saved", "OK");
+    EXPECT_EQ(std::distance(fs::directory_iterator(out.path()), {}), 2);
+}
