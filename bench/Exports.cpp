@@ -1,4 +1,5 @@
 #include "app/export/ExportTo.h"
+#include "app/export/ScanSnapshot.h"
 
 #include "bench/Benchmark.h"
 #include "tests/support/NoisyRoom.h"
@@ -42,8 +43,24 @@ ColorCloud manyPoints(size_t count) {
     return cloud;
 }
 
+/// Exports and uploads read a scan held still, however many photographs it has.
+void holdStill(const fs::path& folder) {
+    fs::create_directory(folder);
+    (void)writeFile(folder / "export.obj", "v 0 0 0\n");
+    parallelFor(3000, [&](size_t i) {
+        for (const char* name : {"frame_%05zu.jpg", "frame_%05zu.json", "depth_%05zu.png", "conf_%05zu.png"}) {
+            char text[32];
+            std::snprintf(text, sizeof text, name, i);
+            (void)writeFile(folder / text, "x");
+        }
+    });
+    const auto scan = Scan::init(folder);
+    std::printf("%-14s %7.2f s\n", "hold 3000", seconds([&] { (void)ScanSnapshot::take(*scan, ScanSnapshot::All); }, 3));
+}
+
 void run() {
     TemporaryFolder folder;
+    holdStill(folder.path() / "many");
     const fs::path scanFolder = folder.path() / "scan", out = folder.path() / "out";
     fs::create_directory(scanFolder), fs::create_directory(out);
     writeTexturedScan(scanFolder);

@@ -9,9 +9,20 @@
 
 static int runningUploads = 0;
 
-int Uploads::running() { return runningUploads; }
+/// Quitting ends the uploads, so it asks first.
+static void guardQuit() {
+    static bool guarded = false, ending = false;
+    if (std::exchange(guarded, true)) return;
+    Shell::get().askBeforeQuit([] {
+        if (!runningUploads || ending) return true;
+        Shell::get().alert("Upload Running", "A model is still being uploaded. Quitting ends that.",
+                           {{.text = "Keep Uploading", .role = Action::Cancel}, {.text = "Quit", .run = [] { ending = true, QCoreApplication::quit(); }, .role = Action::Destructive}});
+        return false;
+    });
+}
 
 void Uploads::run(std::function<Result<std::string>(const Job&, const Text&)> work, const QString& message) {
+    guardQuit();
     QPointer<Hud> panel = Shell::get().showHud("Uploading Model...");
     auto hide = [panel] { if (panel && Shell::get().hud() == panel) Shell::get().hideHud(); };
     panel->cancelText = "Hide";

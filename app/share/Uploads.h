@@ -14,6 +14,4 @@ struct Uploads {
 
     /// Tells that a model is online.
     static void showUploaded(const std::string& address, const QString& message);
-
-    static int running();
 };

@@ -121,7 +121,8 @@ static bool mayLeave(const QList<Screen*>& screens) {
 void Shell::close() { if (mayLeave(front()->stack_)) dismiss(); }
 
 bool Shell::mayQuit() {
-    return std::all_of(layers_.rbegin(), layers_.rend(), [](Layer* layer) { return mayLeave(layer->stack_); });
+    return std::all_of(layers_.rbegin(), layers_.rend(), [](Layer* layer) { return mayLeave(layer->stack_); }) &&
+           std::all_of(quitGuards_.begin(), quitGuards_.end(), [](const auto& mayQuit) { return mayQuit(); });
 }
 
 void Shell::show(Dialog* dialog) {

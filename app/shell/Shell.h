@@ -183,8 +183,10 @@ public:
     Q_INVOKABLE void back();
     /// A close button: the whole front layer goes, if its screens may.
     Q_INVOKABLE void close();
-    /// Whether every screen lets the window close.
+    /// Whether every screen lets the window close, and all other work.
     Q_INVOKABLE bool mayQuit();
+    /// Asks `mayQuit` too, for work that belongs to no screen. To go on, it returns false, usually after an alert.
+    void askBeforeQuit(std::function<bool()> mayQuit) { quitGuards_ << std::move(mayQuit); }
 
     // --- questions and messages ---
 
@@ -238,6 +240,7 @@ private:
 
     QList<Layer*> layers_;
     QList<Dialog*> dialogs_;  // the first one is on screen
+    QList<std::function<bool()>> quitGuards_;
     Hud* hud_ = nullptr;
     QString banner_;
     QTimer bannerTimer_;

@@ -168,11 +168,11 @@ void WriteFBXMaterial(FBXNode& objects) {
 }
 
 void WriteFBXVideo(FBXNode& objects, const fs::path& texture, bool embed) {
-    const std::string name = texture.filename(), path = texture;
+    const std::string name = texture.filename();   // no more: folders tell who the user is
     FBXNode& video = objects.add("Video", videoId, objectName("Texture 0", "Video"), "Clip");
     video.add("Type", "Clip");
     FBXNode& rows = video.add("Properties70");
-    addFBXProperty(rows, "Path", "KString", "XRefUrl", "", path.c_str());
+    addFBXProperty(rows, "Path", "KString", "XRefUrl", "", name.c_str());
     addFBXProperty(rows, "RelPath", "KString", "XRefUrl", "", ("/" + name).c_str());
     video.add("UseMipMap", 0);
     video.add("Filename", name);
@@ -193,8 +193,7 @@ void WriteFBXTexture(FBXNode& objects, const fs::path& path) {
     addFBXProperty(rows, "UVSet", "KString", "", "", "UVChannel_1");
     addFBXProperty(rows, "UseMaterial", "bool", "", "", 1);
     texture.add("Media", objectName("Texture 0", "Video"));
-    texture.add("FileName", "/" + path.string());
-    texture.add("RelativeFilename", "/" + path.filename().string());
+    for (const char* key : {"FileName", "RelativeFilename"}) texture.add(key, "/" + path.filename().string());
     texture.add("ModelUVTranslation", 0.0, 0.0);
     texture.add("ModelUVScaling", 1.0, 1.0);
     texture.add("Texture_Alpha_Source", "None");

@@ -143,12 +143,27 @@ TEST_F(ShareTest, RevokedAccessLeadsBackToTheLogin) {
     EXPECT_NE(secrets::read("P3DIN_REFRESH_TOKEN"), std::nullopt);
 }
 
+TEST_F(ShareTest, UploadGoesOnBehindAHiddenPanel) {
+    SketchfabService::saveToken("token-1");
+    server.rules({{"POST /sketchfab-api/v3/models", {{"delay", 1500}}}});
+    open();
+    window().click("export-Sketchfab");
+    answer("Upload Model", "Publish as Public");
+    click("hud-cancel");
+    EXPECT_FALSE(has("hud"));
+    EXPECT_FALSE(Shell::get().mayQuit());
+    answer("Upload Running", "Keep Uploading");
+    click("close");
+    answer("Model Uploaded", "OK");
+    EXPECT_TRUE(Shell::get().mayQuit());
+    EXPECT_EQ(part(last("/sketchfab-api/v3/models"), "isPublished")["text"], "true");
+}
+
 TEST_F(ShareTest, RefusalsAreNoSuccess) {
     SketchfabService::saveToken("token-1");
     secrets::write("P3DIN_TOKEN", "token-1"), secrets::write("P3DIN_TOKEN_DATE", secondsNow());
     server.rules({{"POST /sketchfab-api/v3/models", {{"status", 401}, {"body", {{"uid", "a"}, {"uri", "b"}}}}},
-                  {"POST /p3din-upload", {{"status", 200}, {"body", "<html>"}}},
-                  {"POST /scans/api/scan/" + std::string("x"), {{"status", 500}}}});
+                  {"POST /p3din-upload", {{"status", 200}, {"body", "<html>"}}}});
     EXPECT_FALSE(SketchfabService::uploadScan(*scan, false, {}));
     EXPECT_EQ(SketchfabService::token(), "");  // refused
     EXPECT_FALSE(SketchfabService::uploadScan(*scan, false, {}));
