@@ -61,7 +61,7 @@ Result<std::shared_ptr<RGBDImage>> load_rgbd(const FrameData& frame, int minConf
 }
 
 Result<std::shared_ptr<PointCloud>> load_cloud(const FrameData& frame, const CloudOptions& options) {
-    auto depth = readDepth(frame, 0, false);
+    auto depth = readDepth(frame, 0, options.sensorOffset);
     if (!depth) return depth.failure();
     if (options.filterDepthEdges) *depth = run_filter_depth_edges(*depth, 2.77f);
     dropUncertain(*depth, frame, options.minConfidence);

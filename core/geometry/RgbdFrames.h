@@ -21,6 +21,7 @@ struct CloudOptions {
     bool normals = false;
     bool worldCoordinates = true;      ///< else the camera's: x right, y down, z forward
     int minConfidence = 0;
+    bool sensorOffset = false;         ///< the saved depth has the sensor's offset: take it off
     bool colour = false;               ///< black without a photograph
     bool resizeDepthToImage = false;   ///< a point for every pixel of the photograph
     bool filterDepthEdges = false;

@@ -35,7 +35,8 @@ PairwiseICPResult icp_align_clouds(const PointCloud& source, const PointCloud& t
 
         RegistrationResult found;
         if (from->HasColors() && to->HasColors()) {
-            found = RegistrationColoredICP(*from, *to, distance, result.transformation, TransformationEstimationForColoredICP(), ICPConvergenceCriteria(1e-6, 1e-6, 150));
+            // What hasn't settled after 30 steps goes round in circles of micrometres.
+            found = RegistrationColoredICP(*from, *to, distance, result.transformation, TransformationEstimationForColoredICP(), ICPConvergenceCriteria(1e-6, 1e-6, 30));
         } else {
             logLine(" Using regular ICP since cloud has no colors");
             found = RegistrationICP(*from, *to, distance, result.transformation, TransformationEstimationPointToPlane(), ICPConvergenceCriteria(1e-6, 1e-6, 30));
