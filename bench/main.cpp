@@ -10,6 +10,7 @@ extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark captureAtPace;
 extern const Benchmark meshFiles;
+extern const Benchmark poses;
 extern const Benchmark refusion;
 extern const Benchmark sceneDrawing;
 extern const Benchmark screensBenchmark;
@@ -25,6 +26,7 @@ const std::vector<Benchmark>& benchmarks() {
         liveFusion,
         captureAtPace,
         meshFiles,
+        poses,
         refusion,
         sceneDrawing,
         screensBenchmark,

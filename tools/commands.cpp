@@ -3,7 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
-extern const Command fuseCommand, refineCommand, inspectCommand;
+extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand;
 extern const Command textureCommand, processCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
 extern const Command viewCommand;
@@ -21,6 +21,7 @@ const std::vector<Command>& commands() {
         simplifyCommand,
         captureCommand,
         fuseCommand,
+        posesCommand,
         refineCommand,
         textureCommand,
         processCommand,

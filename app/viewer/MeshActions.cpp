@@ -36,6 +36,12 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.chooseSimplifyMethod(); }, .offered = hasMesh},
         {.section = "Process", .displayName = "Texture", .thumbName = "paint-brush", .toolDetail = "Colours from the photos",
          .run = [](Viewer& viewer) { viewer.textureTapped(); }, .offered = hasMesh},
+        {.section = "Process", .displayName = "Optimize Poses", .thumbName = "crosshair", .toolDetail = "Mend double walls, by the photos",
+         .run = [](Viewer& viewer) { viewer.optimizePosesTapped(PoseMethod::Photographs); }, .offered = hasFrames},
+        {.section = "Process", .displayName = "Optimize Poses by Depth", .thumbName = "stack", .toolDetail = "The same by the depth images",
+         .run = [](Viewer& viewer) { viewer.optimizePosesTapped(PoseMethod::Depth); }, .offered = hasFrames},
+        {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
+         .run = [](Viewer& viewer) { viewer.removeOptimizedPosesTapped(); }, .offered = [](const Viewer& viewer) { return hasOptimizedPoses(*viewer.currentScan()); }},
 
         {.section = "Scan", .displayName = "Share", .thumbName = "export", .toolDetail = "Save the model in another format",
          .run = [](Viewer& viewer) { Shell::get().present(new ExportViewController(viewer.currentScan())); }, .place = Definition::Top,

@@ -82,14 +82,17 @@ void MeshViewController::refineMesh(float millimetres) {
 
 // --- smoothing and simplifying ---
 
-/// A texture is lost only with the user's consent, and only once the new mesh is there.
-void MeshViewController::runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string&, const std::string&, const Job&)> work) {
-    if (!editableMesh(*currentScan_)) return Shell::get().alert("Alert", "Only use with untextured or refined mesh");
-    auto run = [=, this] {
-        runOnScan(title, "Please Wait", UntexturedRefinedModel, [work](Scan& scan, const Job& job) { return editMesh(scan, work, true, job); });
-    };
+/// A texture is lost only with the user's consent, and only once the run has succeeded.
+void MeshViewController::withoutTexture(std::function<void()> run) {
     if (!currentScan_->hasTexturedModel()) return run();
     Shell::get().alert("Existing texture", "Existing texture will be removed.\nContinue?", {cancelAction, {.text = "Ok", .run = run, .role = ::Action::Destructive}});
+}
+
+void MeshViewController::runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string&, const std::string&, const Job&)> work) {
+    if (!editableMesh(*currentScan_)) return Shell::get().alert("Alert", "Only use with untextured or refined mesh");
+    withoutTexture([=, this] {
+        runOnScan(title, "Please Wait", UntexturedRefinedModel, [work](Scan& scan, const Job& job) { return editMesh(scan, work, true, job); });
+    });
 }
 
 void MeshViewController::smoothMeshTapped() {
@@ -164,4 +167,26 @@ void MeshViewController::chooseTextureMode() {
                        {{.text = "High Quality" + estimate, .run = run("texture_mesh_hq", estimateText(seconds), full)},
                         {.text = "Preview Mode", .run = run("texture_mesh_preview", "Please Wait", preview)},
                         {.text = "Preview Mode ++", .run = run("texture_mesh_preview_full", "Please Wait", better)}, cancelAction});
+}
+
+// --- poses ---
+
+void MeshViewController::optimizePosesTapped(PoseMethod method) {
+    withoutTexture([=, this] {
+        const bool textured = currentScan_->hasTexturedModel();
+        runWithHud("Optimizing Poses", [scan = std::make_shared<Scan>(*currentScan_), method](const Job& job) { return optimizePoses(*scan, method, true, {}, job); },
+                   [viewer = QPointer<MeshViewController>(this), textured](const Result<PoseReport>& report) {
+                       if (!report && report.reason() == "Cancelled") return Shell::get().showBanner("Cancelled. The scan is as it was.");
+                       if (!report) return Shell::get().alert("Alert", QString::fromStdString(report.reason()));
+                       Shell::get().alert("Poses Optimized", QString::fromStdString(describe(*report)) + "\n\nRefine and texture the scan to see it with its new poses.");
+                       if (!viewer || !textured) return;
+                       viewer->currentScan_->loadScanInfo();
+                       viewer->loadScan(UntexturedRefinedModel);
+                   });
+    });
+}
+
+void MeshViewController::removeOptimizedPosesTapped() {
+    if (auto removed = removeOptimizedPoses(*currentScan_); !removed) return Shell::get().alert("Alert", QString::fromStdString(removed.reason()));
+    Shell::get().showBanner("The scan has its recorded poses again");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/refine/OptimizePoses.h"
 #include "app/refine/ScanProcess.h"
 #include "app/refine/Simplify.h"
 #include "app/shell/SceneView.h"
@@ -84,6 +85,8 @@ public:
     void chooseSimplifyMethod();
     void simplifyMesh(bool ignoreSizeWarning, SimplifyMethod method, float fraction);
     void textureTapped(bool ignoreSizeWarning = false);
+    void optimizePosesTapped(PoseMethod method);
+    void removeOptimizedPosesTapped();
 
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
@@ -115,6 +118,7 @@ private:
     using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
     void runOnScan(const QString& title, const QString& detail, ModelTypeToLoad result, ScanWork work);
     void runScanProcess(std::shared_ptr<const ScanProcess> preset, const ScanSize& size, bool redoConfirmed, bool sizeCheckSkipped);
+    void withoutTexture(std::function<void()> run);
     void runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)> work);
     void chooseTextureMode();
     double estimatedTextureDuration() const;  ///< seconds

@@ -1,0 +1,69 @@
+#include "app/refine/OptimizePoses.h"
+
+#include "app/storage/AppSettings.h"
+#include "app/storage/ScanRun.h"
+#include "core/BundleAdjustment/BundleAdjustment.h"
+#include "core/geometry/ObjText.h"
+#include "core/mvicp/PoseGraph.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+const std::string folderName = "optimized_poses";
+
+/// A front-camera scan has but the poses that its processing worked out, in the same folder.
+Result<void> checkRecorded(const Scan& scan) {
+    if (scan.scanInfo && scan.scanInfo->captureMode == ScanMode::TrueDepth) return Failure{"A scan of the front camera has no recorded poses"};
+    return {};
+}
+}
+
+bool hasOptimizedPoses(const Scan& scan) {
+    std::error_code error;
+    return fs::is_directory(scan.url / folderName, error);
+}
+
+Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture, const fs::path& pictures, const Job& job) {
+    if (auto recorded = checkRecorded(scan); !recorded) return recorded.failure();
+    if (scan.numDepthImages() == 0) return Failure{"The scan keeps no depth, which better poses need"};
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    const std::string output = run->folder() / folderName;
+    const bool sensorOffset = AppSettings::useWeirdDepthOffset.get();
+    auto report = method == PoseMethod::Depth ? RefinePosesWithPoseGraph(scan.url, output, sensorOffset, job)
+                                              : run_bundle_adjustment(scan.url, output, {.sensorOffset = sensorOffset, .pictures = pictures}, job);
+    if (!report) return report;
+    if (job.cancelled()) return Failure{"Cancelled"};
+
+    std::vector<std::string> outdated;
+    std::optional<SimpleObjMesh> shown;   // whose faces the record counts from now on
+    if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTexturedModel()) {
+        outdated = {"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+        if (auto read = readObj(*mesh)) shown = std::move(read->mesh);
+    }
+    auto finished = run->finish(scan, {folderName}, outdated, [&](ScanInfo& record) {
+        if (!shown) return;
+        record.numVertices = int64_t(shown->numVertices()), record.numFaces = int64_t(shown->numFaces());
+        record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+    });
+    if (!finished) return finished.failure();
+    return report;
+}
+
+Result<void> removeOptimizedPoses(const Scan& scan) {
+    if (auto recorded = checkRecorded(scan); !recorded) return recorded;
+    if (!hasOptimizedPoses(scan)) return Failure{"The scan has its recorded poses"};
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    return run->finish({}, {folderName});
+}
+
+std::string describe(const PoseReport& report) {
+    char text[400];
+    std::snprintf(text, sizeof text,
+                  "%zu photographs, %zu pairs that show the same, %zu places seen again.\n"
+                  "The cameras moved by %.1f mm, at most %.1f mm. Matched points lie %.1f mm apart instead of %.1f mm.",
+                  report.photographs, report.pairs, report.placesSeenAgain, report.medianMove * 1000, report.farthestMove * 1000,
+                  report.gapAfter * 1000, report.gapBefore * 1000);
+    return text;
+}

@@ -1,0 +1,40 @@
+#include "tests/app/viewer/OpenedScan.h"
+
+#include "app/recording/SampleScan.h"
+#include "platform/preferences/Folders.h"
+
+#include <QtTest>
+
+class PosesTest : public OpenedScan {
+protected:
+    static void waitForRun() {
+        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 120000));
+        settle();
+    }
+};
+
+TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
+    viewer->performMeshAction("Optimize Poses");   // of a scan without depth
+    waitForRun();
+    EXPECT_EQ(text("alert-title"), "Alert");
+    click("alert-OK");
+
+    ASSERT_TRUE(SampleScan::small().write(documentsFolder() / "Table"));
+    const std::shared_ptr<Scan> table = Scan::init(documentsFolder() / "Table");
+    ASSERT_TRUE(ScanProcessing::preset(ProcessScanPresetType::FastQuality, ScanSize::of(*table))->run(*table));
+    viewer = new MeshViewController(table);
+    Shell::get().push(viewer);
+    settle();
+    viewer->performMeshAction("Optimize Poses");
+    EXPECT_EQ(text("alert-title"), "Existing texture");
+    EXPECT_TRUE(table->hasTexturedModel());
+    click("alert-Ok");
+    waitForRun();
+    EXPECT_EQ(text("alert-title"), "Poses Optimized");
+    click("alert-OK");
+    EXPECT_FALSE(table->hasTexturedModel());
+    EXPECT_TRUE(viewer->hasMesh());
+    EXPECT_TRUE(hasOptimizedPoses(*table));
+    viewer->performMeshAction("Remove Optimized Poses");
+    EXPECT_FALSE(hasOptimizedPoses(*table));
+}

@@ -1,0 +1,98 @@
+#include "app/refine/OptimizePoses.h"
+
+#include "app/recording/SampleScan.h"
+#include "app/storage/ScanRun.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+
+namespace fs = std::filesystem;
+
+namespace {
+/// A small table whose records tell poses that wander off.
+struct OptimizePosesTest : testing::Test {
+    TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("table");
+    std::shared_ptr<Scan> scan;
+
+    OptimizePosesTest() {
+        sample.frames = 36;
+        sample.sensor.width = 960, sample.sensor.height = 720;
+        sample.drift = 0.03f, sample.driftAngle = 3;
+        EXPECT_TRUE(sample.write(folder.path()));
+        scan = Scan::init(folder.path());
+    }
+    std::map<std::string, std::string> contents() const {
+        std::map<std::string, std::string> files;
+        for (const auto& entry : fs::recursive_directory_iterator(folder.path()))
+            files[fs::relative(entry.path(), folder.path())] = entry.is_regular_file() ? *readFile(entry.path()) : "";
+        return files;
+    }
+    /// How far the distance of each two cameras, a third of the walk apart, is from the truth: the median in metres.
+    float error(const fs::path& records) const {
+        const auto world = ar::SimulatedScene::named(sample.scene, sample.light);
+        const auto frames = LoadAll(records, scan->url, scan->url);
+        EXPECT_EQ(frames.size(), size_t(sample.frames));   // those without photograph too
+        auto truth = [&](size_t i) { return Eigen::Vector3f(world->handheldPose(world->pathSeconds() / sample.frames * double(i)).topRightCorner<3, 1>()); };
+        std::vector<float> errors;
+        for (size_t i = 0, j = frames.size() / 3; j < frames.size(); ++i, ++j)
+            errors.push_back(std::abs((frames[i].camera.position - frames[j].camera.position).norm() - (truth(i) - truth(j)).norm()));
+        std::sort(errors.begin(), errors.end());
+        return errors[errors.size() / 2];
+    }
+};
+}
+
+TEST_F(OptimizePosesTest, EveryFrameOfADriftedScanComesNearerToTheTruth) {
+    const auto captured = contents();
+    const float before = error(scan->url);
+    for (PoseMethod method : {PoseMethod::Photographs, PoseMethod::Depth}) {
+        const auto report = optimizePoses(*scan, method, false);
+        ASSERT_TRUE(report) << report.reason();
+        EXPECT_LT(error(scan->url / "optimized_poses"), before * (method == PoseMethod::Photographs ? 0.25f : 0.6f));
+        EXPECT_LT(report->gapAfter, report->gapBefore);
+        EXPECT_GT(report->placesSeenAgain, 0u);
+    }
+    ASSERT_TRUE(removeOptimizedPoses(*scan));
+    EXPECT_EQ(contents(), captured);
+    EXPECT_FALSE(removeOptimizedPoses(*scan));
+}
+
+TEST_F(OptimizePosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierPoses) {
+    fs::create_directory(scan->url / "optimized_poses");
+    ASSERT_TRUE(writeFile(scan->url / "optimized_poses" / "frame_00000.json", "{}"));
+    const auto before = contents();
+    for (PoseMethod method : {PoseMethod::Photographs, PoseMethod::Depth})
+        for (float moment : {0.f, 0.5f}) {
+            auto self = std::make_shared<std::optional<Job>>();
+            const Job job([self, moment](float fraction) { if (fraction >= moment) (*self)->cancel(); });
+            *self = job;
+            EXPECT_EQ(optimizePoses(*scan, method, false, {}, job).reason(), "Cancelled");
+            self->reset();
+            EXPECT_EQ(contents(), before);
+        }
+    {
+        auto other = ScanRun::begin(*scan);
+        EXPECT_EQ(optimizePoses(*scan, PoseMethod::Depth, false).reason(), "This scan is being processed already");
+    }
+    // Blank photographs show nothing that could be found again.
+    for (const fs::path& photograph : scan->frameImageURLs()) ASSERT_TRUE(writeJpeg(photograph, Pixels8(960, 720, 3, 128)));
+    EXPECT_EQ(optimizePoses(*scan, PoseMethod::Photographs, false).reason(), "Fewer than two photographs show enough detail to find the same spots again");
+    for (const auto& entry : fs::directory_iterator(folder.path()))
+        if (entry.path().filename().string().starts_with("depth_")) fs::remove(entry.path());
+    for (PoseMethod method : {PoseMethod::Photographs, PoseMethod::Depth})
+        EXPECT_EQ(optimizePoses(*scan, method, false).reason(), "The scan keeps no depth, which better poses need");
+    EXPECT_EQ(contents().at("optimized_poses/frame_00000.json"), "{}");
+}
+
+TEST_F(OptimizePosesTest, AFrontCameraScanKeepsItsOnlyPoses) {
+    scan->scanInfo->captureMode = ScanMode::TrueDepth;
+    fs::create_directory(scan->url / "optimized_poses");
+    EXPECT_FALSE(removeOptimizedPoses(*scan));
+    EXPECT_FALSE(optimizePoses(*scan, PoseMethod::Photographs, false));
+    EXPECT_TRUE(hasOptimizedPoses(*scan));
+}
