@@ -40,12 +40,10 @@ Rectangle {
                 text: modelData
                 textFormat: Text.PlainText
                 color: index === control.current ? Theme.text : Theme.soft
-                font { pixelSize: 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
+                font { pixelSize: width < 72 ? 12 : 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
                 horizontalAlignment: Text.AlignHCenter
                 verticalAlignment: Text.AlignVCenter
                 elide: Text.ElideRight
-                fontSizeMode: Text.HorizontalFit
-                minimumPixelSize: 10
                 TapHandler { onTapped: control.picked(index) }
             }
         }
