@@ -39,7 +39,7 @@ SwipeRow {
         id: thumbnail
         x: cell.selecting ? 56 : 10
         y: 10
-        width: Theme.compact ? 104 : 122
+        width: cell.width < 340 ? 80 : Theme.compact ? 104 : 122
         height: parent.height - 20
         sourceSize: Qt.size(width * 2, height * 2)
         source: cell.value.thumbnail
@@ -49,7 +49,7 @@ SwipeRow {
         anchors { left: thumbnail.right; leftMargin: 16; right: Theme.compact ? parent.right : buttons.left; rightMargin: 12; verticalCenter: parent.verticalCenter }
         spacing: 5
         Text {
-            width: parent.width - (Theme.compact ? buttons.width - 8 : 0)
+            width: parent.width - (Theme.compact && buttons.visible ? buttons.width - 8 : 0)
             elide: Text.ElideRight
             text: cell.value.title
             textFormat: Text.PlainText

@@ -346,39 +346,23 @@ void MeshViewController::toggleCamerasView() {
         Q_EMIT changed();
         return;
     }
-    struct Camera { Eigen::Matrix4f pose; TexturePtr image; };
+    struct Cameras { std::vector<Eigen::Matrix4f> poses; std::vector<TexturePtr> pictures; };
     inBackground(this, [scan = *currentScan_] {
-        auto frames = scan.loadCameraFrames();
-        std::vector<Camera> cameras(frames.size());
+        const auto frames = scan.loadCameraFrames();
+        Cameras cameras{std::vector<Eigen::Matrix4f>(frames.size()), std::vector<TexturePtr>(frames.size())};
         parallelFor(frames.size(), [&](size_t i) {
-            cameras[i].pose = frames[i].cameraPoseARFrame;
+            cameras.poses[i] = frames[i].cameraPoseARFrame;
             if (frames[i].imageUrl.empty()) return;
             auto image = readImage(frames[i].imageUrl, 3, 8);
             if (!image) return;
             float scale = 100.f / float(std::max(image->width, image->height));
             if (scale < 1) *image = resized(*image, std::max(1, int(std::lround(image->width * scale))), std::max(1, int(std::lround(image->height * scale))));
-            cameras[i].image = std::make_shared<const Texture>(*image);
+            cameras.pictures[i] = std::make_shared<const Texture>(*image);
         });
         return cameras;
-    }, [this](const std::vector<Camera>& cameras) {
+    }, [this](const Cameras& cameras) {
         if (camerasNode_) return;
-        camerasNode_ = std::make_shared<Node>("cameras");
-        std::vector<Eigen::Vector3f> path;
-        for (const Camera& camera : cameras) {
-            // The pictures of a walk would hide each other at full size.
-            auto frustum = std::make_shared<SCNFrustrum>(camera.pose, camera.image, false, systemBlue, 0.25f);
-            Eigen::Matrix4f pose = camera.pose;
-            pose.topLeftCorner<3, 3>() *= 0.4f;
-            frustum->setTransform(pose);
-            camerasNode_->addChild(frustum);
-            path.push_back(camera.pose.col(3).head<3>());
-        }
-        if (path.size() > 1) {
-            auto line = std::make_shared<Node>("path");
-            line->setGeometry(tubeGeometry(path, 0.002f, 12));
-            line->changeMaterial([](Material& material) { material.color = systemGreen, material.lit = false; });
-            camerasNode_->addChild(line);
-        }
+        camerasNode_ = makeCamerasNode(cameras.poses, cameras.pictures);
         sceneView.scene->root->addChild(camerasNode_);
         Q_EMIT changed();
     });

@@ -106,10 +106,12 @@ NodePtr makeCamerasNode(const std::vector<Matrix4f>& worldFromCamera, const std:
         all->addChild(frustum);
         path.push_back(worldFromCamera[i].col(3).head<3>());
     }
-    auto line = std::make_shared<Node>();
-    line->setGeometry(tubeGeometry(path, 0.002f, 12));
-    line->changeMaterial([](Material& m) { m.color = systemGreen; });
-    all->addChild(line);
+    if (path.size() > 1) {
+        auto line = std::make_shared<Node>();
+        line->setGeometry(tubeGeometry(path, 0.002f, 12));
+        unlit(*line, systemGreen);
+        all->addChild(line);
+    }
     return all;
 }
 
