@@ -32,13 +32,16 @@ Rectangle {
             }
             Text {
                 objectName: "summary"
-                anchors { left: title.right; leftMargin: 12; baseline: title.baseline }
+                anchors { left: title.right; leftMargin: 12; right: buttons.left; rightMargin: 8; baseline: title.baseline }
+                fontSizeMode: Text.HorizontalFit
+                minimumPixelSize: 10
                 text: page.screen.summary
                 textFormat: Text.PlainText
                 color: Theme.soft
                 font.pixelSize: 15
             }
             Row {
+                id: buttons
                 anchors { right: parent.right; verticalCenter: parent.verticalCenter }
                 spacing: 8
                 IconButton {
