@@ -67,6 +67,18 @@ TEST_F(ViewTest, ProjectsAndBack) {
     EXPECT_GT(view.projectPoint({2, 4, 6}).z(), 1);   // behind the camera
 }
 
+TEST_F(ViewTest, ReachesAsFarAsTheScene) {
+    for (float size : {5000.f, 0.001f}) {   // a room in millimetres, a bead
+        model->setScale(size);
+        view.pointOfView->setPosition({0, 0, 2 * size});
+        view.advance(time);
+        for (float z : {-0.5f, 0.5f}) {
+            const float depth = view.projectPoint({0, 0, z * size}).z();
+            EXPECT_TRUE(depth > 0 && depth < 1) << size << " " << depth;
+        }
+    }
+}
+
 TEST_F(ViewTest, HitsNameNodeAndPoint) {
     auto hits = view.hitTest({400, 300});
     ASSERT_EQ(hits.size(), 1u);
