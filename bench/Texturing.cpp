@@ -4,6 +4,7 @@
 #include "core/base/OutputFile.h"
 #include "core/tex/QuickTexture.h"
 #include "core/tex/texture_mesh.h"
+#include "tests/support/TextureCheck.h"
 
 #include <cstdio>
 
@@ -20,12 +21,18 @@ void run() {
         std::printf("  %s\n", written.reason().c_str());
         return;
     }
-    std::printf("  %-28s %10s %10s %10s\n", "", "faces", "seconds", "MB");
+    auto scene = ar::SimulatedScene::named(sample.scene, sample.light);
+    auto truth = [&](const Eigen::Vector3f& p) { return Eigen::Vector3f(255 * scene->colour(p)); };
+    std::printf("  %-20s %8s %8s %6s %7s %6s %8s %8s\n", "", "faces", "seconds", "MB", "error", "step", "black", "detail");
     auto measure = [&](const char* name, auto&& texture) {
         peakMemory();
         SaveAnchorReturnInfo result;
         double time = seconds([&] { result = texture(); });
-        std::printf("  %-28s %10zu %10.2f %10zu%s\n", name, size_t(result.numFaces), time, peakMemory() >> 20, result.success ? "" : "  failed");
+        const size_t memory = peakMemory() >> 20;
+        if (!result.success) return void(std::printf("  %-20s failed\n", name));
+        const auto check = TextureCheck::of(folder, truth);
+        std::printf("  %-20s %8zu %8.2f %6zu %7.2f %6.2f %6.3f %% %6.1f %%\n", name, size_t(result.numFaces), time, memory,
+                    check.error, check.seamStep, 100 * check.black, 100 * check.detail);
     };
     measure("preview", [&] { return quick_texture_mesh(mesh, folder, folder); });
     measure("quick", [&] { return quick_texture_mesh_full(mesh, folder, folder); });

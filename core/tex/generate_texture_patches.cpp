@@ -132,6 +132,7 @@ void enlarge_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::ve
         factor = 1;
         for (float step = (most - 1) / 2; step > 0.01f; step /= 2)
             if (fits(factor + step)) factor += step;
+        factor = std::max(0.98f * factor, 1.f);  // rounding, and the holes that are yet to be filled
     }
     logFormat("\tPhotographs enlarged %.2f times.", factor);
     for (TextureView& view : views) view.enlarge(factor);

@@ -105,13 +105,13 @@ std::vector<EdgeProjection> find_edge_projections(const VertexProjections& proje
 }
 
 void global_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, const MeshAdjacency& adjacency,
-                          const VertexProjections& projections, std::vector<TexturePatch>& patches) {
+                          const VertexProjections& projections, std::vector<TexturePatch>& patches, const Job& job) {
     logLine("\tCreate matrices for optimization... ");
     const Unknowns unknowns(graph, adjacency);
     const auto size = Eigen::Index(unknowns.size());
     std::vector<std::vector<Seam>> seams(mesh.vertices.size());
     parallelFor(seams.size(), [&](size_t v) {
-        if (unknowns.first[v + 1] - unknowns.first[v] > 1)
+        if (unknowns.first[v + 1] - unknowns.first[v] > 1 && !job.cancelled())
             seams[v] = seamsAt(v, graph, mesh, adjacency, projections, patches, unknowns);
     }, 256);
 
@@ -154,7 +154,9 @@ void global_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, 
         logFormat("\t\tColor channel %zu: CG took %td iterations. Residual is %g", channel, solver.iterations(), solver.error());
     });
 
+    if (!job.report(0.5f)) return;
     parallelFor(patches.size(), [&](size_t p) {
+        if (job.cancelled()) return;
         TexturePatch& patch = patches[p];
         std::vector<Eigen::Vector3f> values(patch.texcoords.size(), Eigen::Vector3f::Zero());
         for (size_t i = 0; patch.label && i < values.size(); ++i)

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 
 namespace tex {
@@ -105,7 +106,7 @@ void paintFringe(TexturePatch& patch) {
 }
 
 void local_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, const VertexProjections& projections,
-                         std::vector<TexturePatch>& patches, const Settings& settings) {
+                         std::vector<TexturePatch>& patches, const Settings& settings, const Job& job) {
     constexpr int stripWidth = 20;  // pixels
     auto blended = [&](uint32_t patch) { return settings.local_leveling || patches[patch].label == 0; };
 
@@ -132,8 +133,9 @@ void local_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, c
         for (const VertexProjection& p : projections[v])
             if (vertices[v].count && blended(p.patch_id)) verticesOf[p.patch_id].push_back({p.projection, &vertices[v].sum});
 
+    std::atomic<size_t> done{0};
     parallelFor(patches.size(), [&](size_t i) {
-        if (!blended(uint32_t(i))) return;
+        if (!blended(uint32_t(i)) || job.cancelled()) return;
         TexturePatch& patch = patches[i];
         PixelsF orig = patch.image;
         for (const PaintedVertex& vertex : verticesOf[i]) {
@@ -143,7 +145,8 @@ void local_seam_leveling(const UniGraph& graph, const zol::TriangleMesh& mesh, c
         for (const PaintedEdge& edge : edgesOf[i]) rasterize_seam_line(edge.at, *edge.colours, patch);
         if (patch.label) patch.prepare_blending_mask(stripWidth);
         else paintFringe(patch);
-        patch.blend(orig);
+        patch.blend(orig, patch.label ? stripWidth : std::max(patch.image.width, patch.image.height));
+        job.report(float(++done) / float(patches.size()));
     });
 }
 

@@ -73,10 +73,10 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     auto [patches, projections] = generate_texture_patches(graph, mesh, adjacency, views, settings, job.part(0.8f, 0.848f));
     timer.measure("Generating texture patches");
     reportOrStop(job, 0.848f);
-    global_seam_leveling(graph, mesh, adjacency, projections, patches);
+    global_seam_leveling(graph, mesh, adjacency, projections, patches, job.part(0.848f, 0.87f));
     timer.measure("Running global seam leveling");
     reportOrStop(job, 0.87f);
-    local_seam_leveling(graph, mesh, projections, patches, settings);
+    local_seam_leveling(graph, mesh, projections, patches, settings, job.part(0.87f, 0.888f));
     timer.measure("Running local seam leveling");
     reportOrStop(job, 0.888f);
     projections = {};

@@ -72,7 +72,7 @@ void TexturePatch::adjust_colors(const std::vector<Eigen::Vector3f>& adjust_valu
             }
     }
     for (size_t i = 0; i < validity_mask.data.size(); ++i)
-        for (size_t c = 3 * i; c < 3 * i + 3; ++c) image.data[c] = validity_mask.data[i] ? image.data[c] + offsets.data[c] : 0;
+        for (size_t c = 3 * i; c < 3 * i + 3; ++c) image.data[c] = validity_mask.data[i] ? adjusted(image.data[c], offsets.data[c]) : 0;
 }
 
 void TexturePatch::prepare_blending_mask(int strip_width) {

@@ -4,6 +4,7 @@
 #include "core/tex/uni_graph.h"
 
 #include <Eigen/Core>
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -48,7 +49,11 @@ struct TexturePatch {
     void prepare_blending_mask(int strip_width);
 
     /// Lets the pixels to be solved keep the detail of `orig` while they meet the fixed pixels around them.
-    void blend(const PixelsF& orig);
+    /// `breadth` tells how many pixels those areas measure across.
+    void blend(const PixelsF& orig, int breadth);
+
+    /// A sample with an offset. What the photograph shows dark may become darker, but not black.
+    static float adjusted(float light, float offset) { return std::max(light + offset, light / 4); }
 };
 
 /// Where a vertex lies in one of the patches that show it.

@@ -2,7 +2,10 @@
 #include "core/base/OutputFile.h"
 #include "core/tex/QuickTexture.h"
 #include "core/tex/texture_mesh.h"
+#include "platform/preferences/Folders.h"
+#include "tests/support/CapturedColours.h"
 #include "tests/support/TextureCheck.h"
+#include "tools/Command.h"
 
 #include <gtest/gtest.h>
 
@@ -64,4 +67,30 @@ TEST(Texturing, ShowsTheTrueColoursOfADifficultScan) {
         EXPECT_LT(check.black, 1e-4f);
         RecordProperty(way.name, std::to_string(check.error) + " " + std::to_string(check.seamStep));
     }
+}
+
+// A mesh with the noise and the rounded edges of a capture, between furniture that hides what is behind it.
+TEST(Texturing, ACapturedRoomHasNoCastsStepsOrBlackSpotsWhateverTheOptions) {
+    TemporaryFolder documents;
+    ASSERT_EQ(runCommandLine({"--documents", documents.path(), "capture", "--scene", "room", "--seconds", "6"}), 0);
+    setDocumentsFolder({});
+    auto scan = Scan::init(fs::directory_iterator(documents.path())->path());
+    ASSERT_TRUE(scan);
+    const std::string folder = scan->url, mesh = folder + "/export.obj";
+    const auto truth = capturedColours(*scan);
+    auto check = [&](const std::string& name, const SaveAnchorReturnInfo& made, float error, float seamStep, float wrong) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(made.success, 1);
+        auto found = TextureCheck::of(folder, truth);
+        EXPECT_LT(found.error, error);
+        EXPECT_LT(found.seamStep, seamStep);
+        EXPECT_LT(found.wrong, wrong);
+        EXPECT_LT(found.black, 2e-4f);
+        RecordProperty(name, std::to_string(found.error) + " " + std::to_string(found.seamStep) + " " + std::to_string(found.wrong));
+    };
+    check("preview", quick_texture_mesh(mesh, folder, folder), 17, 12, 0.12f);
+    check("quick", quick_texture_mesh_full(mesh, folder, folder), 10, 2.2f, 0.05f);
+    for (uint32_t leveling : {0u, uint32_t(tex::TEXTURING_LOCAL_SEAM_LEVELING)})
+        for (uint32_t gamma : {0u, uint32_t(tex::TEXTURING_GAMMA_CORRECTION)})
+            check("full " + std::to_string(leveling | gamma), texture_mesh(mesh, folder, folder, folder, leveling | gamma), 8.5f, leveling ? 3.3f : 5, 0.04f);
 }

@@ -1,6 +1,9 @@
 #include "core/tex/QuickTexture.h"
 
 #include "core/base/OutputFile.h"
+#include "core/scene/Image.h"
+#include "core/tex/DepthRender.h"
+#include "core/tex/projection.h"
 #include "tests/support/PaintedRoom.h"
 #include "tests/support/TextureCheck.h"
 
@@ -22,6 +25,28 @@ void saveScan(const fs::path& folder, int frames, int brokenFrame = -1) {
     auto bytes = readFile(folder / name);
     ASSERT_TRUE(bytes && writeFile(folder / name, std::string_view(*bytes).substr(0, bytes->size() / 2)));
 }
+}
+
+// Half a pixel beside its place, a point's colour is some levels off.
+TEST(Projection, FindsEachPointWhereThePhotographShowsIt) {
+    const SimpleObjMesh mesh = painted_room::mesh(0.1f);
+    const Camera2 camera = painted_room::cameraAt(0.1f, 160, 120);
+    const Pixels8 photograph = painted_room::photograph(camera), small = resized(photograph, 80, 60);
+    std::vector<tex::ProjectedVertex> seen;
+    tex::projectVertices(mesh, camera, seen);
+    std::vector<float> errors, reducedErrors;
+    for (size_t v = 0; v < seen.size(); ++v) {
+        const auto [x, y, inverse] = seen[v];
+        if (inverse == 0 || x < 1 || y < 1 || x > 158 || y > 118) continue;
+        const Eigen::Vector3f truth = painted_room::colourAt(Eigen::Vector3f::Map(&mesh.positions[3 * v]));
+        errors.push_back((image::colour_at(photograph, {x, y}) - truth).cwiseAbs().mean());
+        reducedErrors.push_back((image::colour_at(small, {tex::reduced(x, 2), tex::reduced(y, 2)}) - truth).cwiseAbs().mean());
+    }
+    for (auto* list : {&errors, &reducedErrors}) {
+        ASSERT_GT(list->size(), 500u);
+        std::nth_element(list->begin(), list->begin() + long(list->size() / 2), list->end());  // some are hidden
+        EXPECT_LT((*list)[list->size() / 2], 1.6f);
+    }
 }
 
 TEST(QuickTexture, ShowsTheRoomsColours) {

@@ -174,6 +174,50 @@ TEST(SeamLeveling, FillsAHoleFromItsSurroundings) {
         }
 }
 
+// Two photographs meet in the middle of a strip, and there one of them shows something that stands before it.
+TEST(SeamLeveling, WhatStandsBeforeASeamTintsNothingFurtherAway) {
+    constexpr uint32_t columns = 40, rows = 4;
+    constexpr uint32_t pixels = 4;  // an edge
+    std::vector<Eigen::Vector3f> vertices;
+    std::vector<uint32_t> faces;
+    for (uint32_t y = 0; y <= rows; ++y)
+        for (uint32_t x = 0; x <= columns; ++x) {
+            vertices.emplace_back(0.02f * float(x), 0.02f * float(y), 0);
+            const uint32_t a = y * (columns + 1) + x, b = a + columns + 1;
+            if (x < columns && y < rows) faces.insert(faces.end(), {a, a + 1, b, a + 1, b + 1, b});
+        }
+    const auto mesh = triangles(vertices, faces);
+    const MeshAdjacency adjacency(mesh);
+    UniGraph graph = build_adjacency_graph(mesh, adjacency);
+    auto place = [&](uint32_t v) { return Eigen::Vector2f(float(v % (columns + 1) * pixels), float(v / (columns + 1) * pixels)); };
+
+    std::vector<TexturePatch> patches;
+    VertexProjections projections(mesh.vertices.size());
+    for (uint32_t side : {0u, 1u}) {
+        std::vector<uint32_t> own;
+        std::vector<Eigen::Vector2f> texcoords;
+        for (uint32_t f = 0; f < mesh.num_faces(); ++f) {
+            if ((f / 2 % columns >= columns / 2) != bool(side)) continue;
+            own.push_back(f), graph.set_label(f, side + 1);
+            for (int k = 0; k < 3; ++k) {
+                const uint32_t v = mesh.face(f)[k];
+                texcoords.push_back(place(v));
+                if (projections[v].empty() || projections[v].back().patch_id != side) projections[v].push_back({side, place(v), {}});
+                projections[v].back().faces.push_back(f);
+            }
+        }
+        PixelsF image(int(pixels * columns) + 1, int(pixels * rows) + 1, 3, 0.5f);
+        for (int y = 0; side && y < image.height; ++y)
+            for (uint32_t x = pixels * (columns / 2 - 1); x < pixels * (columns / 2 + 1); ++x) std::fill_n(&image.at(int(x), y), 3, 0.9f);
+        patches.emplace_back(side + 1, own, texcoords, image);
+    }
+    global_seam_leveling(graph, mesh, adjacency, projections, patches);
+    for (uint32_t edges : {6u, 10u}) {
+        EXPECT_NEAR(patches[0].image.at(int((columns / 2 - edges) * pixels), 8), 0.5f, 0.01f);
+        EXPECT_NEAR(patches[1].image.at(int((columns / 2 + edges) * pixels), 8), 0.5f, 0.01f);
+    }
+}
+
 // Outside a sliver, the weights of its corners reach thousands.
 TEST(TexturePatch, NoPixelIsAdjustedByMoreThanTheCorners) {
     PixelsF grey(24, 12, 3, 0.5f);
