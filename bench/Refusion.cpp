@@ -13,7 +13,7 @@ namespace {
 void run() {
     SampleScan sample;
     sample.photographEvery = sample.frames;
-    sample.sensor = {.width = 960, .height = 720, .offset = ar::SimulatedSensor::Offset::None, .depthThroughCentres = true, .depthNoise = 1};
+    sample.sensor = {.width = 960, .height = 720, .offset = ar::SimulatedSensor::Offset::Fading, .depthNoise = 1};
     const TemporaryFolder folder;
     const std::string scan = folder.path() / "scan";
     if (auto written = sample.write(scan); !written) {
@@ -22,7 +22,7 @@ void run() {
     }
     RefineMeshArgs args;
     args.smoothing_iterations = 1;
-    args.auto_set_simplification = args.use_weird_depth_offset = false;
+    args.auto_set_simplification = false;
     const auto scene = ar::SimulatedScene::named(sample.scene, sample.light);
     std::printf("Room, %d frames of 256 x 192, voxels of %.0f mm, from the files to the mesh, not simplified\n", sample.frames, double(args.voxel_size_mm));
     std::puts("way          time     faces   error   memory");

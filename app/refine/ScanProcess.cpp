@@ -139,7 +139,7 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     args.truncation_dist_mm = truncDistMultiplier * voxelSizeMM;
     args.min_confidence = minConfidence;
     args.auto_set_simplification = autoSetSimplifySettings;
-    args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
+    args.use_weird_depth_offset = scan.hasDepthOffset();
     args.is_phone = AppUI::isPhone();
     return step("Refining", job, [&] {
         return refineScan(framesFolder(scan), scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), job);

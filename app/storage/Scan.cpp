@@ -1,5 +1,6 @@
 #include "app/storage/Scan.h"
 
+#include "app/storage/AppSettings.h"
 #include "app/storage/FileExchange.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
@@ -193,6 +194,10 @@ std::vector<fs::path> Scan::frameImageURLs() const {
 bool Scan::hasDepthForAllFrames() const {
     auto depths = namesWith(url, "depth_", ".png"), records = namesWith(url, "frame_", ".json");
     return depths && records && depths->size() == records->size();
+}
+
+bool Scan::hasDepthOffset() const {
+    return AppSettings::useWeirdDepthOffset.get() && !(scanInfo && scanInfo->captureMode == ScanMode::TrueDepth);
 }
 
 std::optional<GeoLocation> Scan::location() const {

@@ -59,6 +59,8 @@ public:
     size_t numFrameImages() const { return countFiles("frame_", ".jpg"); }
     std::vector<std::filesystem::path> frameImageURLs() const;
     bool hasDepthForAllFrames() const;
+    /// Whether the saved depth reads too far up close: the setting "useWeirdDepthOffset", except for the front camera.
+    bool hasDepthOffset() const;
     std::optional<GeoLocation> location() const;
     std::optional<std::string> gpsCoordinateString() const;  ///< "48.1,11.5"
     std::filesystem::path usdzURL() const;

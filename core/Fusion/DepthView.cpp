@@ -54,6 +54,11 @@ CameraParameters CameraParameters::scaledTo(int width, int height) const {
     return {width, height, focal_x * x, focal_y * y, x * (principal_x + 0.5f) - 0.5f, y * (principal_y + 0.5f) - 0.5f};
 }
 
+CameraParameters cameraOf(const DepthFrame& saved) {
+    const Eigen::Matrix3f& k = saved.intrinsics;
+    return {saved.depth.width, saved.depth.height, k(0, 0), k(1, 1), k(0, 2), k(1, 2)};
+}
+
 DepthView::DepthView(const float* depth, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
                      float voxelScale, float truncation)
     : camera_(camera), cameraFromWorld_(worldFromCamera.inverse()), voxelScale_(voxelScale), truncation_(truncation),

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/Fusion/VoxelVolume.h"
+#include "core/geometry/DepthFiles.h"
 
 #include <Eigen/Core>
 #include <vector>
@@ -14,6 +15,9 @@ struct CameraParameters {
     /// The same camera with an image of another size.
     CameraParameters scaledTo(int width, int height) const;
 };
+
+/// The camera of saved depth.
+CameraParameters cameraOf(const DepthFrame& saved);
 
 /// A depth image with its pose, prepared to be fused into any number of blocks. Poses are in image axes.
 class DepthView {

@@ -2,22 +2,6 @@
 
 #include <algorithm>
 
-Result<DepthFrame> readDepthFrame(const FrameData& frame) {
-    if (frame.depthPath.empty()) return Failure{"The depth image of \"" + frame.jsonPath + "\" is missing"};
-    const auto millimetres = readImage16(frame.depthPath);
-    if (!millimetres) return millimetres.failure();
-    DepthFrame read;
-    read.depth = PixelsF(millimetres->width, millimetres->height);
-    for (size_t i = 0; i < read.depth.data.size(); ++i) read.depth.data[i] = float(millimetres->data[i]) / 1000;
-    if (!frame.confidencePath.empty())
-        if (auto confidence = readImage(frame.confidencePath, 0); confidence && confidence->channels == 1 &&
-            confidence->width == millimetres->width && confidence->height == millimetres->height)
-            read.confidence = std::move(*confidence);
-    read.intrinsics = frame.camera.intrinsics;
-    read.worldFromCamera = flipCameraAxes(frame.camera.imagePose);
-    return read;
-}
-
 FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense) {
     const int shrink = dense ? 6 : 5;
     FusionSetupArgs args;

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "core/base/Job.h"
-#include "core/base/Pixels.h"
-#include "core/geometry/Camera2.h"
+#include "core/geometry/DepthFiles.h"
 #include "core/geometry/SaveAnchorReturnInfo.h"
 
 #include <Eigen/Core>
@@ -14,21 +13,13 @@ struct FusionSetupArgs {
     Eigen::Vector3i volume_size{512, 400, 512};  ///< voxels of the dense volume
     float voxel_scale = 0.009f;                  ///< edge of a voxel
     float truncation_distance = 0.054f;
-    int image_width = 0, image_height = 0;       ///< the colour image, which the intrinsics belong to
+    int image_width = 0, image_height = 0;       ///< what the intrinsics belong to: the colour image while live
     float focal_x = 0, focal_y = 0;
     float principal_x = 0, principal_y = 0;
     int depth_width = 0, depth_height = 0;
     int render_width = 0, render_height = 0;     ///< of the predicted pictures
     Eigen::Matrix4f initial_pose = Eigen::Matrix4f::Identity();  ///< AR camera to world
     bool use_weird_depth_offset = false;         ///< take 35 mm off every live depth
-};
-
-/// One frame of the depth sensor, filled by whoever owns the sensor.
-struct DepthFrame {
-    PixelsF depth;                               ///< metres
-    Pixels8 confidence;                          ///< 0 to 2, of the same size; empty counts as all 2
-    Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();    ///< of the colour image
-    Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();  ///< AR camera axes
 };
 
 /// The last finished picture of an engine. It can't change while this lives, so let go of it
@@ -41,10 +32,7 @@ struct ColorRenderBuffer {
     const float* floats = nullptr;               ///< the same as 0 to 1 of `Fusion`
 };
 
-/// A saved frame as the sensor gave it. A confidence image that can't be used counts as none.
-Result<DepthFrame> readDepthFrame(const FrameData& frame);
-
-/// The record for a scan that begins with `first`, whose colour images have the size `image`. `dense` is for `Fusion`.
+/// The record for a scan that begins with `first`, whose intrinsics belong to images of the size `image`. `dense` is for `Fusion`.
 FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense);
 
 /// A live engine: depth frames go in, pictures of the surface come out, and a mesh at the end.

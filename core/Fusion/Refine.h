@@ -14,7 +14,7 @@ struct RefineMeshArgs {
     float truncation_dist_mm = 40;
     int32_t min_confidence = 1;           ///< depth of lower confidence is left out; 0: all depth counts
     bool auto_set_simplification = true;  ///< the fraction follows from the mesh, see `automaticFraction`
-    bool use_weird_depth_offset = true;   ///< the sensor reads 35 mm too far
+    bool use_weird_depth_offset = true;   ///< the saved depth reads too far up close, see `readDepthFrame`
     bool is_phone = false;
     float max_depth = 5;                  ///< metres; through the scalable volume only
     bool use_medium_hq = false;           ///< slower, better smoothing and simplification; scalable volume only

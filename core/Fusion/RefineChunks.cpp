@@ -19,7 +19,6 @@ using Box = Eigen::AlignedBox3f;
 
 namespace {
 constexpr float farthest = 5;            // metres; deeper is too coarse
-constexpr float sensorOffset = 0.035f;   // metres
 constexpr int chunkEdge = 512;           // voxels
 constexpr size_t chunksAtOnce = 6;       // they share the frames read; bounds the memory
 constexpr size_t readAhead = 16;         // frames
@@ -76,7 +75,7 @@ Box survey(const Camera2& camera, const Pixels16& depth, Cells& cells) {
     return box;
 }
 
-Outline outlineOf(const std::vector<FrameData>& frames, int minConfidence, const Job& job) {
+Outline outlineOf(const std::vector<FrameData>& frames, const RefineMeshArgs& args, const Job& job) {
     Outline outline;
     outline.views.resize(frames.size());
     std::vector<Cells> seen(readAhead);
@@ -86,7 +85,7 @@ Outline outlineOf(const std::vector<FrameData>& frames, int minConfidence, const
         parallelFor(count, [&](size_t k) {
             seen[k].clear();
             const FrameData& frame = frames[first + k];
-            if (auto depth = readDepth(frame, minConfidence, false); depth && !depth->empty()) outline.views[first + k] = survey(frame.camera, *depth, seen[k]);
+            if (auto depth = readDepth(frame, args.min_confidence, args.use_weird_depth_offset); depth && !depth->empty()) outline.views[first + k] = survey(frame.camera, *depth, seen[k]);
             else logLine("[Fusion/refine] Left out a frame: " + (depth ? frame.depthPath + " is empty" : depth.reason()));
         });
         for (size_t k = 0; k < count; ++k) {
@@ -103,19 +102,13 @@ Outline outlineOf(const std::vector<FrameData>& frames, int minConfidence, const
 
 /// A frame ready to be fused. Its camera is in metres from the grid's origin.
 std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin, const RefineMeshArgs& args) {
-    auto depth = readDepth(frame, args.min_confidence, false);
-    if (!depth || depth->empty()) return nullptr;
-    PixelsF metres(depth->width, depth->height);
-    const float offset = args.use_weird_depth_offset ? sensorOffset : 0;
-    for (size_t i = 0; i < metres.data.size(); ++i) {
-        const float d = float(depth->data[i]) / 1000 - offset;
-        metres.data[i] = d < farthest ? d : 0;
-    }
-    const Eigen::Matrix3f& k = frame.camera.intrinsics;
-    const CameraParameters camera{int(frame.camera.imageWidth), int(frame.camera.imageHeight), k(0, 0), k(1, 1), k(0, 2), k(1, 2)};
+    auto saved = readDepthFrame(frame, args.min_confidence, args.use_weird_depth_offset);
+    if (!saved || saved->depth.empty()) return nullptr;
+    for (float& metres : saved->depth.data)
+        if (metres >= farthest) metres = 0;
     Eigen::Matrix4f gridFromCamera = frame.camera.imagePose;
     gridFromCamera.topRightCorner<3, 1>() -= origin;
-    return std::make_unique<DepthView>(metres.data.data(), camera.scaledTo(metres.width, metres.height), gridFromCamera,
+    return std::make_unique<DepthView>(saved->depth.data.data(), cameraOf(*saved), gridFromCamera,
                                        args.voxel_size_mm / 1000, args.truncation_dist_mm / 1000);
 }
 
@@ -125,7 +118,7 @@ class ChunkedFusion {
 public:
     ChunkedFusion(const std::vector<FrameData>& frames, const Outline& outline, const RefineMeshArgs& args)
         : frames_(frames), outline_(outline), args_(args), voxel_(args.voxel_size_mm / 1000),
-          reach_((args.truncation_dist_mm + args.voxel_size_mm) / 1000 + (args.use_weird_depth_offset ? sensorOffset : 0)) {
+          reach_((args.truncation_dist_mm + args.voxel_size_mm) / 1000) {
         Box box = outline.bounds();
         const Vector3f margin = Vector3f::Constant(0.275f);
         origin_ = box.min() - margin;
@@ -212,7 +205,7 @@ private:
 
 SaveAnchorReturnInfo fuse(const std::string& path, const std::vector<FrameData>& frames, const RefineMeshArgs& args, const Job& job) {
     const auto start = std::chrono::steady_clock::now();
-    const Outline outline = outlineOf(frames, args.min_confidence, job.part(0, 0.05f));
+    const Outline outline = outlineOf(frames, args, job.part(0, 0.05f));
     if (job.cancelled()) return {};
     if (!outline.numFrames) {
         job.fail("The scan has no depth images that can be read");
@@ -234,7 +227,7 @@ SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const 
 
 uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args, const Job& job) {
     try {
-        const double cells = double(outlineOf(LoadAll(framesFolder, depthBase, {}, false, true), args.min_confidence, job).numFull());
+        const double cells = double(outlineOf(LoadAll(framesFolder, depthBase, {}, false, true), args, job).numFull());
         const double voxelsAcross = 150 / std::max(double(args.voxel_size_mm), 1.0);
         return uint64_t(1536 * cells * voxelsAcross * voxelsAcross);
     } catch (const std::exception&) {

@@ -6,37 +6,30 @@
 #include "core/base/TextLines.h"
 #include "core/exporters/ByteText.h"
 #include "core/geometry/ColorCloud.h"
+#include "core/geometry/DepthFiles.h"
 #include "core/geometry/FrameLoader.h"
 
 #include <algorithm>
 
 namespace {
 constexpr float maxDepth = 6, thinningVoxel = 0.001f;
-constexpr uint8_t minConfidence = 2;
+constexpr int minConfidence = 2;
 
-/// The points that one frame sees. None when its depth or its photograph can't be used.
-ColorCloud pointsOf(const FrameData& frame) {
+/// The points that one frame sees.
+Result<ColorCloud> pointsOf(const FrameData& frame, bool hasOffset) {
     const Camera2& camera = frame.camera;
-    auto depth = readImage16(frame.depthPath);
-    if (!depth || depth->empty()) return {};
-    auto photograph = readImage(frame.imagePath);
-    if (!photograph || photograph->width < int(camera.imageWidth) || photograph->height < int(camera.imageHeight)) {
-        logLine("[cloud] skipped, no photograph of its size: " + frame.imagePath);
-        return {};
-    }
-    Pixels8 confidence;
-    if (!frame.confidencePath.empty()) {
-        auto read = readImage(frame.confidencePath, 1);
-        if (!read || read->width != depth->width || read->height != depth->height) return {};
-        confidence = std::move(*read);
-    }
-    const float scaleX = float(camera.imageWidth) / float(depth->width), scaleY = float(camera.imageHeight) / float(depth->height);
+    const auto saved = readDepthFrame(frame, minConfidence, hasOffset);
+    if (!saved) return saved.failure();
+    const auto photograph = readImage(frame.imagePath);
+    if (!photograph) return photograph.failure();
+    const PixelsF& depth = saved->depth;
+    const float scaleX = float(camera.imageWidth) / float(depth.width), scaleY = float(camera.imageHeight) / float(depth.height);
     ColorCloud cloud;
-    cloud.reserve(depth->data.size());
-    for (int row = 0; row < depth->height; ++row)
-        for (int column = 0; column < depth->width; ++column) {
-            const float metres = float(depth->at(column, row)) / 1000;
-            if (metres == 0 || metres >= maxDepth || (!confidence.empty() && confidence.at(column, row) < minConfidence)) continue;
+    cloud.reserve(depth.data.size());
+    for (int row = 0; row < depth.height; ++row)
+        for (int column = 0; column < depth.width; ++column) {
+            const float metres = depth.at(column, row);
+            if (metres == 0 || metres >= maxDepth) continue;
             const Eigen::Vector2f pixel(float(column) * scaleX, float(row) * scaleY);
             ColorPoint& point = cloud.emplace_back();
             Eigen::Vector3f::Map(point.position) = camera.unproject(pixel, metres);
@@ -59,23 +52,26 @@ Result<void> writeBinaryPly(const std::string& path, const ColorCloud& cloud) {
 }
 }
 
-Result<size_t> export_project_ply(const std::string& framesFolder, const std::string& imageFolder, const std::string& outFolder, const Job& job) try {
+Result<size_t> export_project_ply(const std::string& framesFolder, const std::string& imageFolder, const std::string& outFolder, bool hasOffset, const Job& job) try {
     const LoadedFrames frames = LoadAll(framesFolder, imageFolder, imageFolder, true, true);
-    frames.tell(job);
     logFormat("Loaded %zu frames ", frames.size());
     ColorCloud cloud;
-    size_t thinAt = 2'000'000;
+    size_t unreadable = 0, thinAt = 2'000'000;
     const size_t batch = 2 * parallelThreads();
     for (size_t begin = 0; begin < frames.size(); begin += batch) {
-        std::vector<ColorCloud> parts(std::min(batch, frames.size() - begin));
-        parallelFor(parts.size(), [&](size_t i) { parts[i] = pointsOf(frames[begin + i]); });
-        for (const ColorCloud& part : parts) cloud.insert(cloud.end(), part.begin(), part.end());
+        std::vector<Result<ColorCloud>> parts(std::min(batch, frames.size() - begin), ColorCloud());
+        parallelFor(parts.size(), [&](size_t i) { parts[i] = pointsOf(frames[begin + i], hasOffset); });
+        for (const auto& part : parts) {
+            if (part) cloud.insert(cloud.end(), part->begin(), part->end());
+            else ++unreadable, logLine("[cloud] Left out a frame: " + part.reason());
+        }
         if (cloud.size() > thinAt) {
             cloud = thinned(cloud, thinningVoxel);
             thinAt = std::max<size_t>(2'000'000, 2 * cloud.size());
         }
         if (!job.report(0.9f * float(begin + parts.size()) / float(frames.size()))) return Failure{"Cancelled"};
     }
+    frames.tell(job, unreadable);
     cloud = thinned(cloud, thinningVoxel);
     if (cloud.empty()) return Failure{"The scan has no frames with depth and photograph to make points from"};
     if (auto written = writeBinaryPly(outFolder + "/points.ply", cloud); !written) return written.failure();

@@ -11,28 +11,46 @@
 namespace {
 constexpr float sensorOffset = -0.035f;  // metres
 
-/// The corrected value of every possible one.
-const std::array<uint16_t, 65536>& correctedDepths() {
+/// Metres without the offset for every possible value.
+const std::array<float, 65536>& correctedDepths() {
     static const auto table = [] {
-        auto corrected = std::make_unique<std::array<uint16_t, 65536>>();
+        auto corrected = std::make_unique<std::array<float, 65536>>();
         for (size_t v = 0; v < corrected->size(); ++v) {
             const float depth = float(double(v) / 1000);
-            const float moved = depth + DepthOffsetCorrection(depth, sensorOffset);
-            (*corrected)[v] = uint16_t(std::clamp(std::round(moved * 1000), 0.f, 65535.f));
+            (*corrected)[v] = std::max(0.f, depth + DepthOffsetCorrection(depth, sensorOffset));
         }
         return corrected;
     }();
     return *table;
 }
-}
 
-Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool nearCorrection) {
+/// As it is stored, without what is uncertain.
+Result<Pixels16> readStored(const FrameData& frame, int minConfidence) {
     if (frame.depthPath.empty()) return Failure{"\"" + frame.jsonPath + "\" has no depth image"};
     auto depth = readImage16(frame.depthPath);
-    if (!depth) return depth;
-    if (nearCorrection)
-        for (uint16_t& value : depth->data) value = correctedDepths()[value];
-    dropUncertain(*depth, frame, minConfidence);
+    if (depth) dropUncertain(*depth, frame, minConfidence);
+    return depth;
+}
+}
+
+Result<DepthFrame> readDepthFrame(const FrameData& frame, int minConfidence, bool hasOffset) {
+    const auto stored = readStored(frame, minConfidence);
+    if (!stored) return stored.failure();
+    DepthFrame read;
+    read.depth = PixelsF(stored->width, stored->height);
+    for (size_t i = 0; i < read.depth.data.size(); ++i)
+        read.depth.data[i] = hasOffset ? correctedDepths()[stored->data[i]] : float(stored->data[i]) / 1000;
+    // Depth pixel x looks through colour pixel x · width / depth width: no shift by half a pixel.
+    const Eigen::Vector3f scale(float(stored->width) / float(frame.camera.imageWidth), float(stored->height) / float(frame.camera.imageHeight), 1);
+    read.intrinsics = scale.asDiagonal() * frame.camera.intrinsics;
+    read.worldFromCamera = flipCameraAxes(frame.camera.imagePose);
+    return read;
+}
+
+Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool hasOffset) {
+    auto depth = readStored(frame, minConfidence);
+    if (depth && hasOffset)
+        for (uint16_t& value : depth->data) value = uint16_t(std::round(correctedDepths()[value] * 1000));
     return depth;
 }
 

@@ -3,10 +3,21 @@
 #include "core/base/Pixels.h"
 #include "core/geometry/Camera2.h"
 
-/// The depth image of a frame in millimetres, 0 where there is none. Pixels below `minConfidence` are taken out
-/// when the frame has a confidence image of the same size; `nearCorrection` takes off the sensor's offset,
-/// which fades with the distance.
-Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool nearCorrection);
+/// Depth with its camera.
+struct DepthFrame {
+    PixelsF depth;                               ///< metres
+    Pixels8 confidence;                          ///< 0 to 2, of the same size; empty counts as all 2
+    Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();    ///< of the colour image while live, of the depth image once saved
+    Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();  ///< AR camera axes
+};
+
+/// Saved depth: 0 where nothing was measured or the confidence lies below `minConfidence`. A confidence image that
+/// can't be used counts as none. `hasOffset` tells that the sensor read too far up close, by 35 mm that fade out at 2 m;
+/// they are taken off. The frame needs no confidence image any more.
+Result<DepthFrame> readDepthFrame(const FrameData& frame, int minConfidence, bool hasOffset);
+
+/// The same depth in whole millimetres.
+Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool hasOffset);
 
 /// Takes out the pixels below `minConfidence` when the frame has a confidence image of the same size.
 void dropUncertain(Pixels16& depth, const FrameData& frame, int minConfidence);

@@ -362,7 +362,9 @@ TEST_F(ScanTest, RefinedPosesOfATrueDepthCapture) {
     ASSERT_TRUE(frame.writeJSON(mine->url / "optimized_poses", 0));
     std::ofstream(mine->url / "frame_00000.jpg") << "x";
     EXPECT_EQ(mine->loadCameraFrames()[0].time, -1);
+    EXPECT_TRUE(mine->hasDepthOffset());
     mine->scanInfo->captureMode = ScanMode::TrueDepth;
+    EXPECT_FALSE(mine->hasDepthOffset());
     EXPECT_EQ(mine->loadCameraFrames()[0].time, 2);
     EXPECT_EQ(mine->loadCameraFrames()[0].imageUrl, mine->url / "frame_00000.jpg");
     EXPECT_EQ(mine->loadCameraFrames(mine->url)[0].time, -1);

@@ -17,10 +17,8 @@ int run(std::vector<std::string> words) {
 TEST(FuseCommand, TurnsSavedDepthIntoTheTrueSurface) {
     TemporaryFolder folder;
     const std::string scan = folder.path() / "scan", mesh = folder.path() / "mesh.obj";
-    SampleScan sample = SampleScan::small("table");
+    SampleScan sample = SampleScan::small("table");   // with the default offset
     sample.frames = 60;
-    sample.sensor.offset = ar::SimulatedSensor::Offset::Constant;
-    sample.sensor.depthThroughCentres = true;
     ASSERT_TRUE(sample.write(scan));
     ASSERT_TRUE(writeFile(scan + "/depth_00007.png", "damaged"));
 
@@ -40,4 +38,8 @@ TEST(FuseCommand, TurnsSavedDepthIntoTheTrueSurface) {
         std::nth_element(errors.begin(), errors.begin() + long(errors.size() / 2), errors.end());
         EXPECT_LT(errors[errors.size() / 2], *engine ? 0.0054f : 0.003f);
     }
+
+    const std::string before = *readFile(mesh);
+    EXPECT_EQ(run({scan, "--out", mesh, "--set", "maxDepthRange=0.1"}), 1);   // no surface is that near
+    EXPECT_EQ(*readFile(mesh), before);
 }

@@ -30,8 +30,6 @@ TEST(InspectCommand, EveryEngineShowsTheTrueSurface) {
     const auto out = folder.path() / "new" / "out";
     SampleScan sample = SampleScan::small("table");
     sample.frames = 12;
-    sample.sensor.offset = ar::SimulatedSensor::Offset::None;
-    sample.sensor.depthThroughCentres = true;
     ASSERT_TRUE(sample.write(scan));
     ASSERT_TRUE(writeFile(scan + "/depth_00007.png", "damaged"));
 

@@ -58,7 +58,7 @@ void makeCloud(const Arguments& arguments) {
     const auto scan = openScan(arguments.words[0]);
     const fs::path refined = scan->url / "optimized_poses";
     std::error_code error;
-    const size_t count = orThrow(export_project_ply(fs::is_directory(refined, error) ? refined : scan->url, scan->url, scan->url, terminalJob("Points")));
+    const size_t count = orThrow(export_project_ply(fs::is_directory(refined, error) ? refined : scan->url, scan->url, scan->url, scan->hasDepthOffset(), terminalJob("Points")));
     const std::string output = scan->url / "points.ply";
     if (wantsJson()) return printJson({{"cloud", output}, {"points", count}});
     std::printf("%zu points: %s\n", count, output.c_str());

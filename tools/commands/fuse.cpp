@@ -2,6 +2,7 @@
 #include "core/Fusion/Fusion.h"
 #include "core/Fusion/OVFusion.h"
 #include "core/base/Log.h"
+#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/FrameLoader.h"
 #include "tools/Command.h"
@@ -14,9 +15,9 @@
 
 namespace {
 
-std::unique_ptr<IFusion> engineFor(const DepthFrame& first, ImageSize image, bool dense) {
-    FusionSetupArgs args = fusionSetup(first, image, AppSettings::highResModeVoxelSize.get(), dense);
-    args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
+/// An engine that takes saved depth as it is read: nothing is left to correct.
+std::unique_ptr<IFusion> engineFor(const DepthFrame& first, bool dense) {
+    const FusionSetupArgs args = fusionSetup(first, {first.depth.width, first.depth.height}, AppSettings::highResModeVoxelSize.get(), dense);
     if (dense) {
         auto engine = std::make_unique<Fusion>();
         engine->setup(args);
@@ -25,7 +26,6 @@ std::unique_ptr<IFusion> engineFor(const DepthFrame& first, ImageSize image, boo
     auto engine = std::make_unique<OVFusion>();
     engine->setup(args);
     engine->setMaxDepth(AppSettings::maxDepthRange.get());
-    engine->setConfidenceThreshold(int(AppSettings::confidenceThreshold.get()));
     return engine;
 }
 
@@ -34,7 +34,8 @@ void fuse(const Arguments& arguments) {
     const auto scan = findScan(arguments.words[0]);
     const Job job = terminalJob("Fusing");
     const LoadedFrames frames = LoadAll(scan->url);
-    frames.tell(job);
+    const bool hasOffset = scan->hasDepthOffset(), dense = arguments.has("dense");
+    const int minConfidence = int(AppSettings::confidenceThreshold.get());
     const auto start = std::chrono::steady_clock::now();
 
     std::unique_ptr<IFusion> engine;
@@ -45,24 +46,26 @@ void fuse(const Arguments& arguments) {
         if (!job.report(0.9f * float(i) / float(frames.size()))) throw CommandError("Cancelled");
         if (i % batch == 0)
             parallelFor(std::min(batch, frames.size() - i), [&](size_t k) {
-                auto frame = readDepthFrame(frames[i + k]);
+                auto frame = readDepthFrame(frames[i + k], minConfidence, hasOffset);
                 if (frame) read[k] = std::move(*frame);
                 else read[k].reset(), logLine("[Fusion] " + frame.reason());
             });
         const auto& frame = read[i % batch];
         if (!frame) continue;
-        const Camera2& camera = frames[i].camera;
-        if (!engine) engine = engineFor(*frame, {int(camera.imageWidth), int(camera.imageHeight)}, arguments.has("dense"));
-        engine->processFrame(frame->depth, frame->worldFromCamera);
-        engine->processARFrame(*frame);
+        if (!engine) engine = engineFor(*frame, dense);
+        used += dense ? engine->processFrame(frame->depth, frame->worldFromCamera) : engine->processARFrame(*frame);
         engine->finish();  // so that none is dropped
-        ++used;
     }
-    if (!engine) throw CommandError("The scan has no depth images that can be read");
+    frames.tell(job, frames.size() - used);
+    if (!used) throw CommandError("The scan has no depth images that can be read");
 
     const std::string path = arguments.text("out");
-    const SaveAnchorReturnInfo saved = engine->saveMesh(path, job);
+    const TemporaryFolder aside;   // a scan without a surface costs no earlier mesh
+    const std::string mesh = aside.path() / "mesh.obj";
+    const SaveAnchorReturnInfo saved = engine->saveMesh(mesh, job);
     if (!saved.success) throw CommandError(job.reason().empty() ? "The mesh could not be written" : job.reason());
+    if (!saved.numFaces) throw CommandError("No surface came out of the scan's depth images");
+    if (auto written = writeFile(path, MappedFile::open(mesh).value().text()); !written) throw CommandError(written.reason());
     job.report(1);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     if (wantsJson())

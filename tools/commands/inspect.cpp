@@ -12,7 +12,7 @@ void inspect(const Arguments& arguments) {
     const auto run = engine == "hashed" ? inspectHashed : engine == "dense" ? inspectDense : engine == "grid" ? inspectGrid : nullptr;
     if (!run) throw UsageError("There is no engine \"" + engine + "\": choose hashed, dense or grid");
     const auto scan = findScan(arguments.words[0]);
-    if (auto done = run(scan->url, out, terminalJob("Inspecting")); !done) throw CommandError(done.reason());
+    if (auto done = run(scan->url, scan->hasDepthOffset(), out, terminalJob("Inspecting")); !done) throw CommandError(done.reason());
     if (wantsJson()) return printJson({{"folder", out}, {"engine", engine}});
     std::printf("Inspected the fusion: %s\n", out.c_str());
 }

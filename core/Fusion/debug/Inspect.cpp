@@ -39,23 +39,24 @@ std::string text(const Eigen::Matrix4f& matrix) {
     return text.str();
 }
 
-CameraParameters cameraOf(const FrameData& frame) {
+/// Of the photograph, at whose size pictures are drawn.
+CameraParameters pictureCamera(const FrameData& frame) {
     const Eigen::Matrix3f& k = frame.camera.intrinsics;
     return {int(frame.camera.imageWidth), int(frame.camera.imageHeight), k(0, 0), k(1, 1), k(0, 2), k(1, 2)};
 }
 
 /// Calls `visit(frame's data, frame)` for all frames with depth.
 template <class Visit>
-void forEachFrame(const std::string& scan, const Job& job, Visit&& visit) {
+void forEachFrame(const std::string& scan, bool hasOffset, const Job& job, Visit&& visit) {
     const LoadedFrames frames = LoadAll(scan);
     frames.tell(job);
     logFormat("Loaded %zu frames", frames.size());
     bool any = false;
     for (size_t i = 0; i < frames.size(); ++i) {
         if (!job.report(0.9f * float(i) / float(frames.size()))) throw InspectionError("Cancelled");
-        auto frame = readDepthFrame(frames[i]);
-        if (!frame || !frame->worldFromCamera.allFinite()) {
-            logLine("Left out a frame: " + (frame ? "\"" + frames[i].jsonPath + "\" has no usable pose" : frame.reason()));
+        auto frame = readDepthFrame(frames[i], 0, hasOffset);
+        if (!frame) {
+            logLine("Left out a frame: " + frame.reason());
             continue;
         }
         for (float& depth : frame->depth.data)
@@ -138,14 +139,16 @@ void writeSurfaceVoxels(const std::filesystem::path& path, const VoxelVolume& vo
 
 }  // namespace
 
-Result<void> inspectHashed(const std::string& scan, const std::filesystem::path& out, const Job& job) {
+Result<void> inspectHashed(const std::string& scan, bool hasOffset, const std::filesystem::path& out, const Job& job) {
     return inspect(out, job, [&] {
         OVFusion engine;
         bool ready = false;
-        forEachFrame(scan, job, [&](const FrameData& data, const DepthFrame& frame) {
+        forEachFrame(scan, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
             if (!ready) {
-                FusionSetupArgs args = fusionSetup(frame, {int(data.camera.imageWidth), int(data.camera.imageHeight)}, 0.01f, false);
+                FusionSetupArgs args = fusionSetup(frame, {frame.depth.width, frame.depth.height}, 0.01f, false);
                 args.truncation_distance = 0.04f;
+                args.render_width = std::max(args.render_width, int(data.camera.imageWidth) / 5);
+                args.render_height = std::max(args.render_height, int(data.camera.imageHeight) / 5);
                 engine.setup(args);
                 ready = true;
             }
@@ -162,7 +165,7 @@ Result<void> inspectHashed(const std::string& scan, const std::filesystem::path&
     });
 }
 
-Result<void> inspectDense(const std::string& scan, const std::filesystem::path& out, const Job& job) {
+Result<void> inspectDense(const std::string& scan, bool hasOffset, const std::filesystem::path& out, const Job& job) {
     return inspect(out, job, [&] {
         kinectfusion::GlobalConfiguration configuration;
         configuration.volume_size = {512, 512, 512};
@@ -171,11 +174,11 @@ Result<void> inspectDense(const std::string& scan, const std::filesystem::path& 
         Eigen::Vector3f volumeFromWorld;
         std::vector<SurfacePoint> seen;
         int number = 0;
-        forEachFrame(scan, job, [&](const FrameData& data, const DepthFrame& frame) {
-            const CameraParameters camera = cameraOf(data);
+        forEachFrame(scan, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
+            const CameraParameters camera = pictureCamera(data);
             Eigen::Matrix4f pose = flipCameraAxes(frame.worldFromCamera);
             if (!engine) {
-                engine = std::make_unique<kinectfusion::Pipeline>(camera, configuration);
+                engine = std::make_unique<kinectfusion::Pipeline>(cameraOf(frame), configuration);
                 // The first camera stands in the middle.
                 volumeFromWorld = configuration.volume_size.cast<float>() * (configuration.voxel_scale / 2) - pose.topRightCorner<3, 1>();
             }
@@ -192,13 +195,13 @@ Result<void> inspectDense(const std::string& scan, const std::filesystem::path& 
     });
 }
 
-Result<void> inspectGrid(const std::string& scan, const std::filesystem::path& out, const Job& job) {
+Result<void> inspectGrid(const std::string& scan, bool hasOffset, const std::filesystem::path& out, const Job& job) {
     return inspect(out, job, [&] {
         ReferenceGrid grid(500, 0.006f, 0.03f);
         const Eigen::Affine3f baseFromGrid(Eigen::Translation3f(-1.5f, -1.5f, 0.5f));
         Eigen::Affine3f worldFromGrid;
         bool placed = false;
-        forEachFrame(scan, job, [&](const FrameData& data, const DepthFrame& frame) {
+        forEachFrame(scan, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
             const Eigen::Matrix4f pose = flipCameraAxes(frame.worldFromCamera);
             if (!placed) {
                 logLine("base2world: " + text(pose));
@@ -207,7 +210,7 @@ Result<void> inspectGrid(const std::string& scan, const std::filesystem::path& o
             }
             logLine("Fusing: " + data.depthPath);
             const Stopwatch watch;
-            grid.integrate(frame.depth, cameraOf(data).scaledTo(frame.depth.width, frame.depth.height),
+            grid.integrate(frame.depth, cameraOf(frame),
                            (worldFromGrid.inverse() * Eigen::Affine3f(pose)).matrix());
             logFormat(" -- Done in %5.2f ms ", watch.seconds() * 1000);
         });

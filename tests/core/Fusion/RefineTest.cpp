@@ -29,14 +29,11 @@ protected:
         args.smoothing_iterations = 1;
         args.simplification_fraction = 1;
         args.auto_set_simplification = false;
-        args.use_weird_depth_offset = false;
     }
 
-    void writeScan(bool throughCentres, int frames = 60) const {
+    void writeScan(int frames = 60) const {
         SampleScan sample = SampleScan::small("table");
         sample.frames = frames;
-        sample.sensor.offset = ar::SimulatedSensor::Offset::None;
-        sample.sensor.depthThroughCentres = throughCentres;
         ASSERT_TRUE(sample.write(scan));
     }
 
@@ -52,7 +49,7 @@ protected:
 TEST_F(Refine, BothWaysFindTheTrueSurfaceInSpiteOfABrokenDepthFile) {
     for (bool chunks : {false, true}) {
         SCOPED_TRACE(chunks ? "chunks" : "one volume");
-        writeScan(chunks);
+        writeScan();
         ASSERT_TRUE(writeFile(scan + "/depth_00000.png", "damaged"));
         std::filesystem::remove(scan + "/depth_00007.png");
         Job job;
@@ -67,7 +64,7 @@ TEST_F(Refine, BothWaysFindTheTrueSurfaceInSpiteOfABrokenDepthFile) {
 
 // A seam would be a row of open edges in one plane of the grid, with faces that leave this plane.
 TEST_F(Refine, CubesJoinWithoutSeams) {
-    writeScan(true);
+    writeScan();
     args.voxel_size_mm = 6;  // two cubes along x and z
     ASSERT_EQ(processFramesChunks(scan, scan, scan, args).success, 1);
     const SimpleObjMesh mesh = readObj(refined)->mesh;
@@ -95,7 +92,7 @@ TEST_F(Refine, CubesJoinWithoutSeams) {
 }
 
 TEST_F(Refine, FailureKeepsTheEarlierMesh) {
-    writeScan(true, 12);
+    writeScan(12);
     ASSERT_TRUE(writeFile(refined, "earlier"));
     for (auto way : {processFramesOpen3d, processFramesChunks}) {
         Job job([&](float done) { if (done > 0.4f) job.cancel(); });
@@ -117,7 +114,7 @@ TEST_F(Refine, FailureKeepsTheEarlierMesh) {
 }
 
 TEST_F(Refine, MemoryGrowsWithTheSquareOfTheDetail) {
-    writeScan(true, 12);
+    writeScan(12);
     const uint64_t coarse = refineMemoryEstimate(scan, scan, args);
     args.voxel_size_mm /= 2;
     EXPECT_GT(coarse, 100u << 20);

@@ -61,7 +61,7 @@ TEST(ProjectCloud, LiftsSureDepthsAndColoursThem) {
         ASSERT_TRUE(writePng(folder.path() / ("conf_" + number + ".png"), confidence));
     }
     ASSERT_TRUE(writeFile(folder.path() / "frame_00001.jpg", "damaged"));
-    auto count = export_project_ply(folder.path(), folder.path(), folder.path());
+    auto count = export_project_ply(folder.path(), folder.path(), folder.path(), false);
     ASSERT_TRUE(count) << count.reason();
     EXPECT_EQ(*count, 8u * 6 - 3);  // the frames agree
     SimpleCloud cloud;

@@ -1,6 +1,7 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/DepthFiles.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
 
@@ -271,4 +272,24 @@ TEST(AffineTransform, FindsWhatMovedThePoints) {
 TEST(DepthOffset, FadesBetweenNearAndFar) {
     for (auto [depth, offset] : {std::pair{0.3f, -0.035f}, {0.6f, -0.035f}, {1.3f, -0.0175f}, {2.0f, 0.0f}, {9.0f, 0.0f}})
         EXPECT_NEAR(DepthOffsetCorrection(depth, -0.035f), offset, 1e-7);
+}
+
+TEST_F(Frames, SavedDepthIsReadWithoutOffsetAndUncertainty) {
+    record(0, pose(1, 2, 3, 0.7f));
+    image("frame_00000.jpg");
+    Pixels16 stored(64, 48, 1, 1000);
+    std::copy_n(std::initializer_list<uint16_t>{0, 20, 35, 500, 1500, 2000, 9000}.begin(), 7, stored.data.begin());
+    Pixels8 confidence(64, 48, 1, 1);
+    confidence.data.back() = 0;
+    ASSERT_TRUE(writePng(path("depth_00000.png"), stored) && writePng(path("conf_00000.png"), confidence));
+    const FrameData frame = LoadAll(folder.path())[0];
+
+    const DepthFrame read = readDepthFrame(frame, 1, true).value();
+    const float metres[] = {0, 0, 0, 0.465f, 1.4898f, 2, 9, 0.9719f};
+    for (size_t i = 0; i < std::size(metres); ++i) EXPECT_NEAR(read.depth.data[i], metres[i], 1e-4f) << i;
+    EXPECT_EQ(read.depth.data.back(), 0);
+    EXPECT_EQ(readDepth(frame, 1, true)->data[4], 1490);
+    EXPECT_EQ(readDepthFrame(frame, 0, false)->depth.data.back(), 1);
+    EXPECT_TRUE(read.intrinsics.isApprox((Eigen::Matrix3f() << 50, 0, 32, 0, 50, 24, 0, 0, 1).finished()));
+    EXPECT_EQ(read.worldFromCamera, pose(1, 2, 3, 0.7f));
 }
