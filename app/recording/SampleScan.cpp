@@ -104,6 +104,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         // Kept frames are that far apart in time; a walk with few frames goes faster.
         const double where = world->pathSeconds() / frames * double(i), time = double(i) * keptInterval;
         const Eigen::Matrix4f pose = world->handheldPose(where, path), later = world->handheldPose(where + 0.02, path);
+        const Eigen::Matrix4f shut = world->handheldPose(where + double(sensor.motionBlur), path);
         CameraFrame& record = records[i];
         record.frame_index = int64_t(i);
         record.time = 1000 + time;
@@ -129,7 +130,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         check(writeDepthImage(folder, record.frame_index, depth.metres));
         check(writeConfidenceImage(folder, record.frame_index, depth.confidence));
         views[i] = {pose.inverse(), std::move(depth.metres)};
-        if (i % size_t(photographEvery) == 0) check(writeFrameImage(folder, record.frame_index, camera.colour(pose, uint32_t(i), &later)));
+        if (i % size_t(photographEvery) == 0) check(writeFrameImage(folder, record.frame_index, camera.colour(pose, uint32_t(i), &shut)));
         std::lock_guard lock(mutex);
         job.report(0.95f * float(++done) / float(frames));
     });

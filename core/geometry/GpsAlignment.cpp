@@ -101,12 +101,13 @@ GeodeticPosition GeoReference::locate(const Vector3d& world) const {
 Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) try {
     const std::vector<FrameData> frames = LoadAll(scanFolder, "", "", false, true);
     std::vector<const Camera2*> fixes;
-    double latitude = 0, longitude = 0, accuracy = 0;
+    double latitude = 0, longitude = 0, accuracy = 0, height = 0;
     for (const FrameData& frame : frames) {
         const Camera2& camera = frame.camera;
         if (!camera.hasGPS || !(camera.horizontalAccuracy < 100)) continue;
         fixes.push_back(&camera);
         latitude += camera.latitude, longitude += camera.longitude, accuracy += camera.horizontalAccuracy;
+        height += camera.altitude - double(camera.position.y());
     }
     if (fixes.size() < 2) return Failure{"The scan has too few GPS fixes to place it on the earth"};
     const double count = double(fixes.size());
@@ -124,8 +125,9 @@ Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) tr
         targets.emplace_back(east.dot(offset), north.dot(offset), 0);
         weights.push_back(1 / std::max(camera->horizontalAccuracy, 0.5));
     }
-    const Matrix4d transform = fit_path_to_gps(path, targets, weights);
+    Matrix4d transform = fit_path_to_gps(path, targets, weights);
     if (!transform.allFinite()) return Failure{"The scan's GPS fixes don't fit its path"};
+    transform(2, 3) += height / count;   // the fit looks from above
     return GeoReference{transform, origin, east, north, up, accuracy / count};
 } catch (const std::exception& error) {
     return Failure{error.what()};

@@ -1,3 +1,4 @@
+#include "app/recording/SampleScan.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "core/exporters/MeshToCloud.h"
@@ -95,4 +96,19 @@ TEST(GpsAlignment, FindsTurnAndPlaceInSpiteOfAStray) {
     const Eigen::Matrix4d found = fit_path_to_gps(path, targets, std::vector<double>(20, 0.25));
     const Eigen::Vector3d place = (found * Eigen::Vector4d(3, 2, 0, 1)).head<3>();
     EXPECT_LT((place - (turn * Eigen::Vector3d(3, 2, 0) + Eigen::Vector3d(30, -4, 0))).norm(), 0.1);
+}
+
+TEST(GpsAlignment, TheScanLiesWhereAndAsHighAsItsFixes) {
+    TemporaryFolder folder;
+    SampleScan sample = SampleScan::small();
+    sample.gps = true, sample.photographEvery = sample.frames;
+    ASSERT_TRUE(sample.write(folder.path()));
+    const auto reference = compute_las_geo_reference(folder.path());
+    ASSERT_TRUE(reference) << reference.reason();
+    const Eigen::Vector3f point(1, 0.7f, -2);
+    const GeodeticPosition place = reference->locate(point.cast<double>());
+    const ar::Location truth = ar::simulatedLocation(point, 0);
+    EXPECT_NEAR(place.latitude, truth.latitude, 1e-6);
+    EXPECT_NEAR(place.longitude, truth.longitude, 1e-6);
+    EXPECT_NEAR(place.height, truth.altitude, 0.01);
 }
