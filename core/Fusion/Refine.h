@@ -16,25 +16,25 @@ struct RefineMeshArgs {
     bool auto_set_simplification = true;  ///< the fraction follows from the mesh, see `automaticFraction`
     bool use_weird_depth_offset = true;   ///< the saved depth reads too far up close, see `readDepthFrame`
     bool is_phone = false;
-    float max_depth = 5;                  ///< metres; through the scalable volume only
-    bool use_medium_hq = false;           ///< slower, better smoothing and simplification; scalable volume only
+    float max_depth = 5;                  ///< metres; of `processFramesOpen3d` only
+    bool use_medium_hq = false;           ///< slower, better smoothing and simplification; of `processFramesOpen3d` only
 };
 
 /// Fuse the depth of the frames recorded in `framesFolder` into "export_refined.obj" in `outPath`, then weld,
 /// smooth and simplify it. Images lie in `depthBase`. Frames whose depth can't be read are left out.
 /// `success` is 0, the reason in `job` and the earlier file as it was, when no mesh came out.
-/// The first holds the whole scan in one volume; the second works through cubes of 512 voxels, whatever the size.
+/// The first takes depth up to `max_depth` and can finish in medium quality; the second takes 5 m and smooths once more.
 SaveAnchorReturnInfo processFramesOpen3d(const std::string& framesFolder, const std::string& depthBase,
                                          const std::string& outPath, const RefineMeshArgs& args, const Job& job = {});
 SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const std::string& depthBase,
                                          const std::string& outPath, const RefineMeshArgs& args, const Job& job = {});
 
-/// Bytes that the single volume may need. 0 when the frames can't be loaded.
+/// A size in bytes by which `refineScan` chooses: the surface, finely divided. 0 when the frames can't be loaded.
 uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args,
                               const Job& job = {});
 
-/// The way that suits the scan: the single volume when `mayUseOneVolume` (the setting "autoChooseOpen3dForRefine")
-/// and its memory allow, else cubes.
+/// The way that suits the scan: the first when `mayUseOneVolume` (the setting "autoChooseOpen3dForRefine") and the
+/// estimate allow, else the second.
 SaveAnchorReturnInfo refineScan(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
                                 const RefineMeshArgs& args, bool mayUseOneVolume, const Job& job = {});
 

@@ -1,9 +1,9 @@
+#include "core/Fusion/RefineChunks.h"
+
 #include "core/Fusion/DensePipeline.h"
-#include "core/Fusion/RefineFinish.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
-#include "core/geometry/FrameLoader.h"
 #include "core/geometry/ObjText.h"
 
 #include <Eigen/Geometry>
@@ -16,57 +16,39 @@
 
 using Eigen::Vector3f, Eigen::Vector3i;
 using Box = Eigen::AlignedBox3f;
+using Place = Outline::Place;
 
 namespace {
-constexpr float farthest = 5;            // metres; deeper is too coarse
 constexpr int chunkEdge = 512;           // voxels
 constexpr size_t chunksAtOnce = 6;       // they share the frames read; bounds the memory
 constexpr size_t readAhead = 16;         // frames
 
-constexpr float cellSize = 0.15f;        // metres
+constexpr float cellSize = Outline::cellSize;
 constexpr int leastPoints = 15;          // of a cell that counts
-
-using Place = std::array<int, 3>;
-struct Cell {
-    Vector3f sum = Vector3f::Zero();     ///< of the points relative to the cell's corner
-    int points = 0;
-};
-using Cells = std::map<Place, Cell>;
 
 Vector3f cornerOf(const Place& cell) { return Vector3f(float(cell[0]), float(cell[1]), float(cell[2])) * cellSize; }
 
-/// What the depth images saw, roughly.
-struct Outline {
-    Cells cells;
-    std::vector<Box> views;              ///< by frame: the camera and its points; empty when it has no depth
-    size_t numFrames = 0;                ///< those that have
-
-    size_t numFull() const {
-        return size_t(std::count_if(cells.begin(), cells.end(), [](auto& cell) { return cell.second.points >= leastPoints; }));
-    }
-    /// The box of the cells that count; of all, when none does.
-    Box bounds() const {
-        const int least = numFull() ? leastPoints : 1;
-        Box box;
-        for (const auto& [place, cell] : cells)
-            if (cell.points >= least) box.extend(cornerOf(place) + cell.sum / float(cell.points));
-        return box;
-    }
-};
+/// The box of the cells that count; of all, when none does.
+Box boundsOf(const Outline& outline) {
+    const int least = outline.numFull() ? leastPoints : 1;
+    Box box;
+    for (const auto& [place, cell] : outline.cells)
+        if (cell.points >= least) box.extend(cornerOf(place) + cell.sum / float(cell.points));
+    return box;
+}
 
 /// Sorts every fourth point of every fourth row into cells and returns the box of all, with the camera.
-Box survey(const Camera2& camera, const Pixels16& depth, Cells& cells) {
+Box survey(const Camera2& camera, const Pixels16& depth, float maxDepth, Outline::Cells& cells) {
     Box box;
     const float x = float(camera.imageWidth) / float(depth.width), y = float(camera.imageHeight) / float(depth.height);
     for (int row = 0; row < depth.height; row += 4)
         for (int column = 0; column < depth.width; column += 4) {
             const float d = float(depth.at(column, row)) / 1000;
-            if (d >= farthest || d <= 0.01f) continue;
+            if (!(d < maxDepth && d > 0.01f)) continue;
             const Vector3f point = camera.unproject({x * float(column), y * float(row)}, d);
-            if (!(point.cwiseAbs().maxCoeff() < 1e5f)) continue;  // a broken pose
             const Vector3f at = (point / cellSize).array().floor();
-            const Place place{int(at.x()), int(at.y()), int(at.z())};
-            Cell& cell = cells[place];
+            const Outline::Place place{int(at.x()), int(at.y()), int(at.z())};
+            Outline::Cell& cell = cells[place];
             cell.sum += point - cornerOf(place);
             ++cell.points;
             box.extend(point);
@@ -75,37 +57,12 @@ Box survey(const Camera2& camera, const Pixels16& depth, Cells& cells) {
     return box;
 }
 
-Outline outlineOf(const std::vector<FrameData>& frames, const RefineMeshArgs& args, const Job& job) {
-    Outline outline;
-    outline.views.resize(frames.size());
-    std::vector<Cells> seen(readAhead);
-    for (size_t first = 0; first < frames.size(); first += readAhead) {
-        if (!job.report(float(first) / float(frames.size()))) break;
-        const size_t count = std::min(readAhead, frames.size() - first);
-        parallelFor(count, [&](size_t k) {
-            seen[k].clear();
-            const FrameData& frame = frames[first + k];
-            if (auto depth = readDepth(frame, args.min_confidence, args.use_weird_depth_offset); depth && !depth->empty()) outline.views[first + k] = survey(frame.camera, *depth, seen[k]);
-            else logLine("[Fusion/refine] Left out a frame: " + (depth ? frame.depthPath + " is empty" : depth.reason()));
-        });
-        for (size_t k = 0; k < count; ++k) {
-            outline.numFrames += !outline.views[first + k].isEmpty();
-            for (const auto& [place, cell] : seen[k]) {
-                Cell& sum = outline.cells[place];
-                sum.sum += cell.sum;
-                sum.points += cell.points;
-            }
-        }
-    }
-    return outline;
-}
-
 /// A frame ready to be fused. Its camera is in metres from the grid's origin.
-std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin, const RefineMeshArgs& args) {
+std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin, float maxDepth, const RefineMeshArgs& args) {
     auto saved = readDepthFrame(frame, args.min_confidence, args.use_weird_depth_offset);
     if (!saved || saved->depth.empty()) return nullptr;
     for (float& metres : saved->depth.data)
-        if (metres >= farthest) metres = 0;
+        if (!(metres < maxDepth)) metres = 0;
     Eigen::Matrix4f gridFromCamera = frame.camera.imagePose;
     gridFromCamera.topRightCorner<3, 1>() -= origin;
     return std::make_unique<DepthView>(saved->depth.data.data(), cameraOf(*saved), gridFromCamera,
@@ -119,7 +76,7 @@ public:
     ChunkedFusion(const std::vector<FrameData>& frames, const Outline& outline, const RefineMeshArgs& args)
         : frames_(frames), outline_(outline), args_(args), voxel_(args.voxel_size_mm / 1000),
           reach_((args.truncation_dist_mm + args.voxel_size_mm) / 1000) {
-        Box box = outline.bounds();
+        Box box = boundsOf(outline);
         const Vector3f margin = Vector3f::Constant(0.275f);
         origin_ = box.min() - margin;
         const float edge = voxel_ * chunkEdge;
@@ -186,7 +143,7 @@ private:
         for (size_t first = 0; first < used.size(); first += readAhead) {
             if (!job.report(float(first) / float(used.size()))) break;
             const size_t count = std::min(readAhead, used.size() - first);
-            parallelFor(count, [&](size_t k) { views[k] = viewOf(frames_[used[first + k]], origin_, args_); });
+            parallelFor(count, [&](size_t k) { views[k] = viewOf(frames_[used[first + k]], origin_, outline_.maxDepth, args_); });
             parallelFor(volumes.size(), [&](size_t v) {
                 for (size_t k = 0; k < count; ++k)
                     if (views[k] && sees(outline_.views[used[first + k]], chunks_[firstChunk + v])) volumes[v]->integrate(*views[k], 0, chunkEdge + 1);
@@ -202,42 +159,53 @@ private:
     Vector3f origin_;                    ///< of the grid in the world
     std::vector<Place> chunks_;
 };
+}
 
-SaveAnchorReturnInfo fuse(const std::string& path, const std::vector<FrameData>& frames, const RefineMeshArgs& args, const Job& job) {
-    const auto start = std::chrono::steady_clock::now();
-    const Outline outline = outlineOf(frames, args, job.part(0, 0.05f));
+size_t Outline::numFull() const {
+    return size_t(std::count_if(cells.begin(), cells.end(), [](auto& cell) { return cell.second.points >= leastPoints; }));
+}
+
+Outline Outline::of(const std::vector<FrameData>& frames, const RefineMeshArgs& args, float maxDepth, const Job& job) {
+    Outline outline;
+    outline.maxDepth = maxDepth;
+    outline.views.resize(frames.size());
+    std::vector<Cells> seen(readAhead);
+    for (size_t first = 0; first < frames.size(); first += readAhead) {
+        if (!job.report(float(first) / float(frames.size()))) break;
+        const size_t count = std::min(readAhead, frames.size() - first);
+        std::array<bool, readAhead> readable{};
+        parallelFor(count, [&](size_t k) {
+            seen[k].clear();
+            const FrameData& frame = frames[first + k];
+            if (frame.depthPath.empty()) return;
+            const auto depth = readDepth(frame, args.min_confidence, args.use_weird_depth_offset);
+            readable[k] = bool(depth);
+            if (depth) outline.views[first + k] = survey(frame.camera, *depth, maxDepth, seen[k]);
+            else logLine("[Fusion/refine] Left out a frame: " + depth.reason());
+        });
+        for (size_t k = 0; k < count; ++k) {
+            outline.numFrames += readable[k];
+            outline.damaged += !readable[k] && !frames[first + k].depthPath.empty();
+            for (const auto& [place, cell] : seen[k]) {
+                Cell& sum = outline.cells[place];
+                sum.sum += cell.sum;
+                sum.points += cell.points;
+            }
+        }
+    }
+    return outline;
+}
+
+SaveAnchorReturnInfo fuseChunks(const std::string& path, const std::vector<FrameData>& frames, const Outline& outline,
+                                const RefineMeshArgs& args, const Job& job) {
     if (job.cancelled()) return {};
     if (!outline.numFrames) {
         job.fail("The scan has no depth images that can be read");
         return {};
     }
-    const SaveAnchorReturnInfo info = ChunkedFusion(frames, outline, args).write(path, job.part(0.05f, 1));
+    const auto start = std::chrono::steady_clock::now();
+    const SaveAnchorReturnInfo info = ChunkedFusion(frames, outline, args).write(path, job);
     logFormat("[Fusion/refine] Chunks done in %.1f s with %llu faces", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
               static_cast<unsigned long long>(info.numFaces));
     return info;
-}
-}
-
-SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const std::string& depthBase,
-                                         const std::string& outPath, const RefineMeshArgs& args, const Job& job) {
-    const FinishOptions options{.smoothingIterations = args.smoothing_iterations < 2 ? 0 : args.smoothing_iterations, .weldOnly = true};
-    return refineFrames(framesFolder, depthBase, outPath, args, options, job,
-                        [&](const std::string& path, const std::vector<FrameData>& frames, const Job& step) { return fuse(path, frames, args, step); });
-}
-
-uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args, const Job& job) {
-    try {
-        const double cells = double(outlineOf(LoadAll(framesFolder, depthBase, {}, false, true), args, job).numFull());
-        const double voxelsAcross = 150 / std::max(double(args.voxel_size_mm), 1.0);
-        return uint64_t(1536 * cells * voxelsAcross * voxelsAcross);
-    } catch (const std::exception&) {
-        return 0;
-    }
-}
-
-SaveAnchorReturnInfo refineScan(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
-                                const RefineMeshArgs& args, bool mayUseOneVolume, const Job& job) {
-    const uint64_t most = uint64_t(args.is_phone ? 2 : 4) << 30;
-    const bool oneVolume = mayUseOneVolume && refineMemoryEstimate(framesFolder, depthBase, args, job.part(0, 0.03f)) <= most;
-    return (oneVolume ? processFramesOpen3d : processFramesChunks)(framesFolder, depthBase, outPath, args, job.part(0.03f, 1));
 }

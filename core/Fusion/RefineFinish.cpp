@@ -1,14 +1,11 @@
 #include "core/Fusion/RefineFinish.h"
 
 #include "core/base/Log.h"
-#include "core/base/OutputFile.h"
-#include "core/geometry/FrameLoader.h"
 #include "core/meshing/MeshFiles.h"
 #include "core/meshing/SimplifyFiles.h"
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 
 float automaticFraction(uint64_t faces, uint64_t images) {
     const float density = images ? float(double(faces) / double(images)) : faces ? INFINITY : 0;
@@ -46,7 +43,6 @@ void smooth(const std::string& path, SaveAnchorReturnInfo& info, const RefineMes
         return;
     }
     if (options.smoothingIterations >= 1) logLine(" = Smoothing: Could not run due to mesh size ");
-    if (!options.weldOnly) return;
     if (info.numFaces < mostToWeld) adopt(info, UndupeVertsFile(path, step), step, "Welding");
     else logLine(" = Could not run Smoothing or Undupe due to mesh size ");
 }
@@ -82,33 +78,5 @@ SaveAnchorReturnInfo finishRefinedMesh(const std::string& path, SaveAnchorReturn
     }
     job.report(1);
     info.success = 1;
-    return info;
-}
-
-SaveAnchorReturnInfo refineFrames(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
-                                  const RefineMeshArgs& args, FinishOptions options, const Job& job, const FuseFrames& fuse) {
-    SaveAnchorReturnInfo info;
-    try {
-        if (!(std::round(args.voxel_size_mm) >= 1 && args.truncation_dist_mm > 0)) {
-            job.fail("The voxel size must be at least 1 mm");
-            return info;
-        }
-        job.report(0);
-        const LoadedFrames frames = LoadAll(framesFolder, depthBase, {}, false, true);
-        frames.tell(job);
-        options.images = uint64_t(std::count_if(frames.begin(), frames.end(), [](auto& frame) { return !frame.imagePath.empty(); }));
-        logFormat("[Fusion/refine] Loaded %zu frames from %s", frames.size(), framesFolder.c_str());
-
-        // All steps work on a file of their own; the earlier mesh stays until the new one is whole.
-        const TemporaryFolder folder(outPath);
-        const std::string path = folder.path() / "refined.obj";
-        info = fuse(path, frames, job.part(0, 0.9f));
-        if (info.success == 1) info = finishRefinedMesh(path, info, args, options, job.part(0.9f, 1));
-        if (info.success == 1) std::filesystem::rename(path, std::filesystem::path(outPath) / "export_refined.obj");
-    } catch (const std::exception& error) {
-        job.fail(error.what());
-        info.success = 0;
-    }
-    if (info.success != 1) logLine("[Fusion/refine] " + job.reason());
     return info;
 }

@@ -29,7 +29,7 @@ std::vector<float> numbersOf(const json& record, const char* key) {
 }
 
 bool isRigid(const Eigen::Matrix4f& pose) {
-    constexpr float tolerance = 0.01f, farthest = 1e5f;  // metres
+    constexpr float tolerance = 0.01f, farthest = 5000;  // metres; single precision is too coarse beyond
     const Eigen::Matrix3f turn = pose.topLeftCorner<3, 3>();
     return (turn.transpose() * turn - Eigen::Matrix3f::Identity()).cwiseAbs().maxCoeff() < tolerance && turn.determinant() > 0 &&
            (pose.row(3) - Eigen::RowVector4f(0, 0, 0, 1)).cwiseAbs().maxCoeff() < tolerance &&

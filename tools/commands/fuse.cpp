@@ -33,7 +33,8 @@ void fuse(const Arguments& arguments) {
     if (!arguments.has("out")) throw UsageError("Say where the mesh goes: --out FILE");
     const auto scan = findScan(arguments.words[0]);
     const Job job = terminalJob("Fusing");
-    const LoadedFrames frames = LoadAll(scan->url);
+    LoadedFrames frames = LoadAll(scan->url);
+    std::erase_if(frames, [](const FrameData& frame) { return frame.depthPath.empty(); });
     const bool hasOffset = scan->hasDepthOffset(), dense = arguments.has("dense");
     const int minConfidence = int(AppSettings::confidenceThreshold.get());
     const auto start = std::chrono::steady_clock::now();
@@ -53,6 +54,10 @@ void fuse(const Arguments& arguments) {
         const auto& frame = read[i % batch];
         if (!frame) continue;
         if (!engine) engine = engineFor(*frame, dense);
+        if (frame->depth.width != engine->fusionParams().depth_width || frame->depth.height != engine->fusionParams().depth_height) {
+            logLine("[Fusion] \"" + frames[i].depthPath + "\" has another size than the first depth image");
+            continue;
+        }
         used += dense ? engine->processFrame(frame->depth, frame->worldFromCamera) : engine->processARFrame(*frame);
         engine->finish();  // so that none is dropped
     }

@@ -48,10 +48,10 @@ CameraParameters pictureCamera(const FrameData& frame) {
 /// Calls `visit(frame's data, frame)` for all frames with depth.
 template <class Visit>
 void forEachFrame(const std::string& scan, bool hasOffset, const Job& job, Visit&& visit) {
-    const LoadedFrames frames = LoadAll(scan);
-    frames.tell(job);
+    LoadedFrames frames = LoadAll(scan);
+    std::erase_if(frames, [](const FrameData& frame) { return frame.depthPath.empty(); });
     logFormat("Loaded %zu frames", frames.size());
-    bool any = false;
+    size_t used = 0;
     for (size_t i = 0; i < frames.size(); ++i) {
         if (!job.report(0.9f * float(i) / float(frames.size()))) throw InspectionError("Cancelled");
         auto frame = readDepthFrame(frames[i], 0, hasOffset);
@@ -61,11 +61,11 @@ void forEachFrame(const std::string& scan, bool hasOffset, const Job& job, Visit
         }
         for (float& depth : frame->depth.data)
             if (depth > farthestDepth) depth = 0;
-        if (!any) logFormat(" - Loaded depth frame  %i x %i ", frame->depth.width, frame->depth.height);
-        any = true;
+        if (!used++) logFormat(" - Loaded depth frame  %i x %i ", frame->depth.width, frame->depth.height);
         visit(frames[i], *frame);
     }
-    if (!any) throw InspectionError("The scan has no depth images that can be read");
+    frames.tell(job, frames.size() - used);
+    if (!used) throw InspectionError("The scan has no depth images that can be read");
 }
 
 /// Makes the folder, and a sentence of whatever goes wrong.

@@ -1,0 +1,89 @@
+#include "core/Fusion/Refine.h"
+
+#include "core/Fusion/RefineChunks.h"
+#include "core/Fusion/RefineFinish.h"
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace {
+constexpr float usualDepth = 5;   // metres; deeper is too coarse
+
+/// One of the two ways to refine: what they don't share.
+struct Way {
+    float maxDepth;               ///< metres
+    FinishOptions finish;
+};
+
+Way oneVolume(const RefineMeshArgs& args) {
+    return {args.max_depth, {.smoothingIterations = args.smoothing_iterations - 1, .mediumQuality = args.use_medium_hq}};
+}
+
+Way chunks(const RefineMeshArgs& args) {
+    return {usualDepth, {.smoothingIterations = args.smoothing_iterations < 2 ? 0 : args.smoothing_iterations}};
+}
+
+uint64_t memoryFor(const Outline& outline, const RefineMeshArgs& args) {
+    const double voxelsAcross = 1000 * Outline::cellSize / std::max(double(args.voxel_size_mm), 1.0);
+    return uint64_t(1536 * double(outline.numFull()) * voxelsAcross * voxelsAcross);
+}
+
+SaveAnchorReturnInfo refine(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
+                            const RefineMeshArgs& args, const Job& job, const std::function<Way(const Outline&)>& choose) try {
+    auto failed = [&](const std::string& reason) {
+        job.fail(reason);
+        logLine("[Fusion/refine] " + job.reason());
+        return SaveAnchorReturnInfo();
+    };
+    if (!(args.voxel_size_mm >= 0.5f)) return failed("The voxel size must be at least 1 mm");
+    if (!(args.truncation_dist_mm > 0)) return failed("The truncation distance must be more than 0 mm");
+    job.report(0);
+    const LoadedFrames frames = LoadAll(framesFolder, depthBase, {}, false, true);
+    Outline outline = Outline::of(frames, args, usualDepth, job.part(0, 0.05f));
+    Way way = choose(outline);
+    if (way.maxDepth != outline.maxDepth) outline = Outline::of(frames, args, way.maxDepth, job.part(0, 0.05f));
+    frames.tell(job, outline.damaged);
+
+    // All steps work on a file of their own; the earlier mesh stays until the new one is whole.
+    const TemporaryFolder folder(outPath);
+    const std::string path = folder.path() / "refined.obj";
+    SaveAnchorReturnInfo info = fuseChunks(path, frames, outline, args, job.part(0.05f, 0.9f));
+    way.finish.images = uint64_t(std::count_if(frames.begin(), frames.end(), [](auto& frame) { return !frame.imagePath.empty(); }));
+    if (info.success == 1) info = finishRefinedMesh(path, info, args, way.finish, job.part(0.9f, 1));
+    if (info.success != 1) return failed("The scan could not be refined");
+    std::filesystem::rename(path, std::filesystem::path(outPath) / "export_refined.obj");
+    return info;
+} catch (const std::exception& error) {
+    job.fail(error.what());
+    logLine("[Fusion/refine] " + job.reason());
+    return {};
+}
+}
+
+SaveAnchorReturnInfo processFramesOpen3d(const std::string& framesFolder, const std::string& depthBase,
+                                         const std::string& outPath, const RefineMeshArgs& args, const Job& job) {
+    return refine(framesFolder, depthBase, outPath, args, job, [&](auto&) { return oneVolume(args); });
+}
+
+SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const std::string& depthBase,
+                                         const std::string& outPath, const RefineMeshArgs& args, const Job& job) {
+    return refine(framesFolder, depthBase, outPath, args, job, [&](auto&) { return chunks(args); });
+}
+
+uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args, const Job& job) {
+    try {
+        return memoryFor(Outline::of(LoadAll(framesFolder, depthBase, {}, false, true), args, usualDepth, job), args);
+    } catch (const std::exception&) {
+        return 0;
+    }
+}
+
+SaveAnchorReturnInfo refineScan(const std::string& framesFolder, const std::string& depthBase, const std::string& outPath,
+                                const RefineMeshArgs& args, bool mayUseOneVolume, const Job& job) {
+    const uint64_t most = uint64_t(args.is_phone ? 2 : 4) << 30;
+    return refine(framesFolder, depthBase, outPath, args, job,
+                  [&](const Outline& outline) { return mayUseOneVolume && memoryFor(outline, args) <= most ? oneVolume(args) : chunks(args); });
+}
