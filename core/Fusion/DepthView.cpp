@@ -61,9 +61,7 @@ CameraParameters cameraOf(const DepthFrame& saved) {
 
 DepthView::DepthView(const float* depth, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
                      float voxelScale, float truncation)
-    : camera_(camera), cameraFromWorld_(worldFromCamera.inverse()), voxelScale_(voxelScale), truncation_(truncation),
-      // Thin things keep their back: what lies deeper says nothing about this side.
-      behind_(std::min(truncation, 2.5f * voxelScale)) {
+    : camera_(camera), cameraFromWorld_(worldFromCamera.inverse()), voxelScale_(voxelScale), truncation_(truncation) {
     measurePlanes(depth);
     measureRanges(depth);
 }
@@ -147,7 +145,7 @@ DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
         for (int y = top >> level; y <= bottom >> level && !surface; ++y)
             for (int x = left >> level; x <= right >> level; ++x) {
                 const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
-                if (back > range.farthest + behind_) continue;
+                if (back > range.farthest + behind(range.farthest)) continue;
                 free = true;
                 surface |= front > range.nearest - ahead;
             }
@@ -188,15 +186,16 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
         distance[i] = planes[p + 3] - along[i];
     }
 
-    const float truncation = view.truncation_, behind = view.behind_, scale = 32767 / truncation;
+    const float truncation = view.truncation_, leastBehind = view.behind(0), scale = 32767 / truncation;
     uint32_t packed[sliceSize];
     std::memcpy(packed, voxels, sizeof packed);
     uint32_t signs = 0;
     for (int i = 0; i < sliceSize; ++i) {
         const float before = float(int16_t(packed[i])), weight = float(int32_t(packed[i] >> 16));
-        const float now = std::min(distance[i], truncation) * scale;
+        const float now = std::max(std::min(distance[i], truncation), -truncation) * scale;
+        const float noise = 2 * depthNoise(slice.z[i]), behind = leastBehind > noise ? leastBehind : noise;
         // Behind a surface only what is near it along the ray as well: at its rim the plane leaves the object.
-        const bool near = (distance[i] >= -behind) & (-distance[i] * slice.z[i] <= truncation * along[i]);
+        const bool near = (distance[i] >= -behind) & (-distance[i] * slice.z[i] <= (truncation > noise ? truncation : noise) * along[i]);
         // Free space contradicts what lies behind a surface. About the distance of others it knows nothing.
         const bool counts = near & ((distance[i] < truncation) | ((before < 0) & (weight > 0)));
         const float mean = (before * weight + now) / (weight + 1);

@@ -4,6 +4,7 @@
 #include "core/geometry/DepthFiles.h"
 
 #include <Eigen/Core>
+#include <algorithm>
 #include <vector>
 
 /// Intrinsics and the image that they belong to, in pixels whose centres are whole numbers.
@@ -15,6 +16,9 @@ struct CameraParameters {
     /// The same camera with an image of another size.
     CameraParameters scaledTo(int width, int height) const;
 };
+
+/// The standard deviation of measured depth, both in metres.
+constexpr float depthNoise(float depth) { return 0.0012f * (1 + depth * depth); }
 
 /// The camera of saved depth.
 CameraParameters cameraOf(const DepthFrame& saved);
@@ -58,11 +62,14 @@ private:
 
     void measurePlanes(const float* depth);
     void measureRanges(const float* depth);
+    /// How far behind a surface at that depth a voxel learns from it. Thin things keep their back, since what lies deeper says
+    /// nothing about this side. But where the noise is larger, readings in front of the surface must count as those behind it do.
+    float behind(float depth) const { return std::max(2.5f * voxelScale_, 2 * depthNoise(depth)); }
     static bool fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice);
 
     CameraParameters camera_;
     Eigen::Matrix4f cameraFromWorld_;
-    float voxelScale_, truncation_, behind_;
+    float voxelScale_, truncation_;
     std::vector<Plane> planes_;                ///< by pixel, then one without surface
     std::vector<std::vector<Range>> ranges_;   ///< of squares of 1, 2, 4 … pixels
 };

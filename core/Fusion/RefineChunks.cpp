@@ -75,7 +75,7 @@ class ChunkedFusion {
 public:
     ChunkedFusion(const std::vector<FrameData>& frames, const Outline& outline, const RefineMeshArgs& args)
         : frames_(frames), outline_(outline), args_(args), voxel_(args.voxel_size_mm / 1000),
-          reach_((args.truncation_dist_mm + args.voxel_size_mm) / 1000) {
+          reach_(std::max(args.truncation_dist_mm / 1000, 2 * depthNoise(outline.maxDepth)) + voxel_) {
         Box box = boundsOf(outline);
         const Vector3f margin = Vector3f::Constant(0.275f);
         origin_ = box.min() - margin;
