@@ -36,7 +36,7 @@ TEST(FuseCommand, TurnsSavedDepthIntoTheTrueSurface) {
         for (size_t i = 0; i < fused.positions.size(); i += 3)
             errors.push_back(std::abs(scene->distance(Eigen::Vector3f::Map(&fused.positions[i]))));
         std::nth_element(errors.begin(), errors.begin() + long(errors.size() / 2), errors.end());
-        EXPECT_LT(errors[errors.size() / 2], *engine ? 0.0054f : 0.003f);
+        EXPECT_LT(errors[errors.size() / 2], *engine ? 0.0054f : 0.002f);
     }
 
     const std::string before = *readFile(mesh);

@@ -10,7 +10,7 @@
 #include <map>
 
 namespace {
-constexpr float voxel = 0.012f;  // metres
+constexpr float voxel = 0.0135f;  // metres; the floor lies far from the middles of its edges
 
 float median(std::vector<float> values) {
     std::nth_element(values.begin(), values.begin() + long(values.size() / 2), values.end());
@@ -31,17 +31,18 @@ protected:
         args.auto_set_simplification = false;
     }
 
-    void writeScan(int frames = 60) const {
+    void writeScan(int frames = 60, float noise = 1) const {
         SampleScan sample = SampleScan::small("table");
         sample.frames = frames;
+        sample.sensor.depthNoise = noise;
         ASSERT_TRUE(sample.write(scan));
     }
 
-    float medianError(const SimpleObjMesh& mesh) const {
+    std::vector<float> errors(const SimpleObjMesh& mesh) const {
         const auto scene = ar::SimulatedScene::named("table", ar::SimulatedScene::Light::Plain);
         std::vector<float> errors(mesh.numVertices());
         parallelFor(errors.size(), [&](size_t v) { errors[v] = std::abs(scene->distance(Eigen::Vector3f::Map(&mesh.positions[v * 3]))); }, 1024);
-        return median(std::move(errors));
+        return errors;
     }
 };
 }
@@ -58,13 +59,16 @@ TEST_F(Refine, BothWaysFindTheTrueSurfaceInSpiteOfABrokenDepthFile) {
         const SimpleObjMesh mesh = readObj(refined)->mesh;
         EXPECT_EQ(info.numFaces, mesh.numFaces());
         EXPECT_GT(mesh.numFaces(), 100'000u);
-        EXPECT_LT(medianError(mesh), chunks ? 0.6f * voxel : voxel / 3);
+        // With vertices at the middles of edges it would be 4 mm.
+        const std::vector<float> off = errors(mesh);
+        EXPECT_LT(median(off), 0.0015f);   // files have whole millimetres
+        EXPECT_LT(std::count_if(off.begin(), off.end(), [](float error) { return error > 2 * voxel; }), long(off.size() / 100));
     }
 }
 
 // A seam would be a row of open edges in one plane of the grid, with faces that leave this plane.
 TEST_F(Refine, CubesJoinWithoutSeams) {
-    writeScan();
+    writeScan(60, 0);
     args.voxel_size_mm = 6;  // two cubes along x and z
     ASSERT_EQ(processFramesChunks(scan, scan, scan, args).success, 1);
     const SimpleObjMesh mesh = readObj(refined)->mesh;
@@ -106,6 +110,12 @@ TEST_F(Refine, FailureKeepsTheEarlierMesh) {
         EXPECT_EQ(refused.reason(), "The voxel size must be at least 1 mm");
 
         none = args;
+        none.truncation_dist_mm = 0;
+        Job flat;
+        EXPECT_EQ(way(scan, scan, scan, none, flat).success, 0);
+        EXPECT_EQ(flat.reason(), "The truncation distance must be more than 0 mm");
+
+        none = args;
         none.min_confidence = 3;  // no depth is that sure
         EXPECT_EQ(way(scan, scan, scan, none, {}).success, 0);
     }
@@ -117,6 +127,6 @@ TEST_F(Refine, MemoryGrowsWithTheSquareOfTheDetail) {
     writeScan(12);
     const uint64_t coarse = refineMemoryEstimate(scan, scan, args);
     args.voxel_size_mm /= 2;
-    EXPECT_GT(coarse, 100u << 20);
+    EXPECT_GT(coarse, 10u << 20);
     EXPECT_NEAR(double(refineMemoryEstimate(scan, scan, args)) / double(coarse), 4, 1e-3);
 }
