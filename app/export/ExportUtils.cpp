@@ -74,58 +74,59 @@ Result<void> copyMaterials(const fs::path& from, const fs::path& to, const std::
     return writeFile(to, *text);
 }
 
-Result<ExportedFiles> exportUSDZ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+Result<ExportedFiles> exportUSDZ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const fs::path usdz = target.file("usdz");
-    if (isTextured(scan, options)) return outcome(ModelUtils::exportTexturedUSDZ(scan.url / model, scan.url / picture, usdz), {usdz});
+    if (isTextured(scan, options)) return outcome(ModelUtils::exportTexturedUSDZ(scan.url / model, scan.url / picture, usdz, job), {usdz});
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{noModel};
-    return outcome(ModelUtils::exportUntexturedUSDZ(*mesh, usdz), {usdz});
+    return outcome(ModelUtils::exportUntexturedUSDZ(*mesh, usdz, job), {usdz});
 }
 
-Result<ExportedFiles> exportUSDC(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+Result<ExportedFiles> exportUSDC(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const fs::path usdc = target.file("usdc");
     if (isTextured(scan, options)) {
         auto texture = textureBeside(scan, target);
         if (!texture) return texture.failure();
-        return outcome(ModelUtils::exportTexturedUSDC(scan.url / model, texture->filename(), usdc), {usdc, *texture});
+        return outcome(ModelUtils::exportTexturedUSDC(scan.url / model, texture->filename(), usdc, job), {usdc, *texture});
     }
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{noModel};
-    return outcome(ModelUtils::exportUntexturedUSDC(*mesh, usdc), {usdc});
+    return outcome(ModelUtils::exportUntexturedUSDC(*mesh, usdc, job), {usdc});
 }
 
 /// GLB or glTF, as the extension says.
-Result<ExportedFiles> prepareModelForExport(const Scan& scan, const ExportOptions& options, const fs::path& output) {
+Result<ExportedFiles> prepareModelForExport(const Scan& scan, const ExportOptions& options, const fs::path& output, const Job& job) {
     const auto mesh = isTextured(scan, options) ? scan.url / model : scan.untexturedMeshURL();
     if (!mesh) return Failure{noModel};
     auto document = GLTFModel::initWithURL(*mesh);
     if (!document) return document.failure();
+    if (job.cancelled()) return Failure{"Cancelled"};
     return outcome(document->save(output), {output});
 }
-Result<ExportedFiles> exportGLB(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
-    return prepareModelForExport(scan, options, target.file("glb"));
+Result<ExportedFiles> exportGLB(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
+    return prepareModelForExport(scan, options, target.file("glb"), job);
 }
-Result<ExportedFiles> exportGLTF(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
-    return prepareModelForExport(scan, options, target.file("gltf"));
+Result<ExportedFiles> exportGLTF(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
+    return prepareModelForExport(scan, options, target.file("gltf"), job);
 }
 
-Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const bool textured = isTextured(scan, options);
     const auto mesh = textured ? scan.url / model : scan.untexturedMeshURL();
     if (!mesh) return Failure{noModel};
     const fs::path output = target.file("fbx");
-    return outcome(FBXExport(*mesh, output, textured ? scan.url / picture : fs::path(), true), {output});
+    return outcome(FBXExport(*mesh, output, textured ? scan.url / picture : fs::path(), true, job), {output});
 }
 
-Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions&, const ExportTarget& target, const Job&) {
+Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions&, const ExportTarget& target, const Job& job) {
     const std::string trouble = "There was a problem exporting to STL";
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{trouble + ".\nNo valid file found"};
     const fs::path output = target.file("stl");
-    return outcome(convertObjToSTL(*mesh, output), {output}, trouble);
+    return outcome(convertObjToSTL(*mesh, output, job), {output}, trouble);
 }
 
-Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job&) {
+Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const std::string trouble = "There was a problem exporting to DAE";
     if (!options.textureEnabled) return Failure{"DAE files are always textured"};
     if (!scan.hasTexturedModel()) return Failure{notTextured};
@@ -134,7 +135,7 @@ Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, 
     auto texture = textureBeside(scan, target);
     if (!texture) return texture.failure();
     const fs::path output = target.file("dae");
-    return outcome(convertObjToDAE_textured(scan.url / model, output, texture->filename(), std::move(*text)), {output, *texture}, trouble);
+    return outcome(convertObjToDAE_textured(scan.url / model, output, texture->filename(), std::move(*text), job), {output, *texture}, trouble);
 }
 
 Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {

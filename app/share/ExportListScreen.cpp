@@ -1,6 +1,8 @@
 #include "app/share/ExportListScreen.h"
 
+#include "app/share/ShareFiles.h"
 #include "app/shell/Events.h"
+#include "platform/preferences/Folders.h"
 
 QVariantList ExportListScreen::cells() const {
     QVariantList list;
@@ -8,6 +10,8 @@ QVariantList ExportListScreen::cells() const {
         list << QVariantMap{{"title", row.title}, {"icon", row.icon}, {"color", row.color}, {"subtitle", row.subtitle}, {"options", hasOptions(row.type)}};
     return list;
 }
+
+QUrl ExportListScreen::folder() const { return QUrl::fromLocalFile(QString::fromStdString(userPath(exportFolder().toStdString()).string())); }
 
 void ExportListScreen::logExport(ExportType type, const ExportOptions& options) {
     const std::string name = analyticsName(type);

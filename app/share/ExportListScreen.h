@@ -3,6 +3,8 @@
 #include "app/export/ExportTo.h"
 #include "app/shell/Form.h"
 
+#include <QUrl>
+
 #include <memory>
 
 /// One row of an export screen.
@@ -22,6 +24,7 @@ class ExportListScreen : public Screen {
     Q_PROPERTY(QString title MEMBER title CONSTANT)
     Q_PROPERTY(Form* form READ form CONSTANT)
     Q_PROPERTY(QVariantList cells READ cells NOTIFY changed)
+    Q_PROPERTY(bool choosesFolder READ choosesFolder CONSTANT)
 public:
     QString view() const override { return "ExportListView"; }
     Form* form() const { return form_; }
@@ -31,6 +34,11 @@ public:
     Q_INVOKABLE void select(int row) { exportSelected(rows_[size_t(row)]); }
     /// The small button at the end of a row that has one.
     Q_INVOKABLE virtual void showOptions(int) {}
+
+    /// Whether this screen has the row "Save To".
+    bool choosesFolder() const { return form_->row("Save To"); }
+    Q_INVOKABLE QUrl folder() const;
+    Q_INVOKABLE void saveTo(const QUrl& folder) { form_->row("Save To")->setValue(folder.toLocalFile()); }
 
 Q_SIGNALS:
     void changed();

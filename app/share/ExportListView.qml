@@ -8,6 +8,20 @@ Page {
     required property ExportListScreen screen
     title: screen.title
 
+    buttons: IconButton {
+        objectName: "choose-folder"
+        visible: page.screen.choosesFolder
+        symbol: "folder-open"
+        help: "Choose where to save"
+        ground: Theme.card
+        onClicked: {
+            chooser.active = true
+            chooser.item.open(page.screen.folder())
+        }
+    }
+    Loader { id: chooser; active: false; source: "FolderChooser.qml" }
+    Connections { target: chooser.item; function onChosen(folder) { page.screen.saveTo(folder) } }
+
     Flickable {
         id: flick
         objectName: "form"

@@ -110,35 +110,38 @@ Result<void> inFolderOfItsOwn(const fs::path& neighbour, Work work) {
 }
 }
 
-Result<void> ModelUtils::exportTexturedUSDC(const fs::path& obj, const std::string& texture, const fs::path& usdc) {
+Result<void> ModelUtils::exportTexturedUSDC(const fs::path& obj, const std::string& texture, const fs::path& usdc, const Job& job) {
     const fs::path usda = usdc.parent_path() / (usdc.stem().string() + ".usda");
     auto written = convertObjToUSDA(obj, usda, texture, header, footer);
+    if (written && job.cancelled()) written = Failure{"Cancelled"};
     if (written) written = convertUSDA(usda, usdc);
     std::error_code ignored;
     fs::remove(usda, ignored);
     return written;
 }
 
-Result<void> ModelUtils::exportUntexturedUSDC(const fs::path& obj, const fs::path& usdc) {
+Result<void> ModelUtils::exportUntexturedUSDC(const fs::path& obj, const fs::path& usdc, const Job& job) {
     auto model = readModel(obj);
     if (!model) return model.failure();
+    if (job.cancelled()) return Failure{"Cancelled"};
     usd::Prim scan{"Xform", "scan", "component", {{"name", "scan"}}};
     scan.children.push_back(geometryOf(model->mesh));
     return usd::writeBinary({{{"creator", "Orvalis"}, {"url", std::string(productAddress)}}, "scan", "Y", 1, {std::move(scan)}}, usdc);
 }
 
-Result<void> ModelUtils::exportTexturedUSDZ(const fs::path& obj, const fs::path& texture, const fs::path& usdz) {
-    return inFolderOfItsOwn(usdz, [&](const fs::path& folder) {
+Result<void> ModelUtils::exportTexturedUSDZ(const fs::path& obj, const fs::path& texture, const fs::path& usdz, const Job& job) {
+    return inFolderOfItsOwn(usdz, [&](const fs::path& folder) -> Result<void> {
         const fs::path usdc = folder / (obj.stem().string() + ".usdc");
-        auto written = exportTexturedUSDC(obj, texture.filename(), usdc);
+        auto written = exportTexturedUSDC(obj, texture.filename(), usdc, job);
+        if (written && job.cancelled()) return Failure{"Cancelled"};
         return written ? PackUSDZ({usdc, texture}, usdz) : written;
     });
 }
 
-Result<void> ModelUtils::exportUntexturedUSDZ(const fs::path& obj, const fs::path& usdz) {
+Result<void> ModelUtils::exportUntexturedUSDZ(const fs::path& obj, const fs::path& usdz, const Job& job) {
     return inFolderOfItsOwn(usdz, [&](const fs::path& folder) -> Result<void> {
         const std::string name = obj.stem().string() + ".usdc";
-        if (auto written = exportUntexturedUSDC(obj, folder / name); !written) return written;
+        if (auto written = exportUntexturedUSDC(obj, folder / name, job); !written) return written;
         if (auto packed = PackUSDZ({folder / name}, usdz); !packed) return packed;
         std::error_code error;
         fs::rename(folder / name, usdz.parent_path() / name, error);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/base/Result.h"
 
 #include <filesystem>
@@ -15,11 +16,11 @@ Result<void> convertObjToUSDA(const std::filesystem::path& obj, const std::files
 struct ModelUtils {
     /// Nothing but the package remains.
     static Result<void> exportTexturedUSDZ(const std::filesystem::path& obj, const std::filesystem::path& texture,
-                                           const std::filesystem::path& usdz);
+                                           const std::filesystem::path& usdz, const Job& job = {});
     /// Leaves its layer, named like the model, beside the package.
-    static Result<void> exportUntexturedUSDZ(const std::filesystem::path& obj, const std::filesystem::path& usdz);
+    static Result<void> exportUntexturedUSDZ(const std::filesystem::path& obj, const std::filesystem::path& usdz, const Job& job = {});
 
     /// The layers alone. A textured one names the picture that must lie beside it.
-    static Result<void> exportTexturedUSDC(const std::filesystem::path& obj, const std::string& texture, const std::filesystem::path& usdc);
-    static Result<void> exportUntexturedUSDC(const std::filesystem::path& obj, const std::filesystem::path& usdc);
+    static Result<void> exportTexturedUSDC(const std::filesystem::path& obj, const std::string& texture, const std::filesystem::path& usdc, const Job& job = {});
+    static Result<void> exportUntexturedUSDC(const std::filesystem::path& obj, const std::filesystem::path& usdc, const Job& job = {});
 };

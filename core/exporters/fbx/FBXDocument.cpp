@@ -241,8 +241,9 @@ Result<void> WriteFBXFile(const SimpleObjMesh& mesh, const fs::path& texture, bo
     return Failure{error.what()};
 }
 
-Result<void> FBXExport(const fs::path& obj, const fs::path& output, const fs::path& texture, bool embedTexture) {
+Result<void> FBXExport(const fs::path& obj, const fs::path& output, const fs::path& texture, bool embedTexture, const Job& job) {
     auto content = readModel(obj, {.texcoords = true});
     if (!content) return content.failure();
+    if (job.cancelled()) return Failure{"Cancelled"};
     return WriteFBXFile(content->mesh, texture, embedTexture, output);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/exporters/fbx/FBXNode.h"
 #include "core/geometry/SimpleObjMesh.h"
 
@@ -18,4 +19,4 @@ void addFBXProperty(FBXNode& properties, const char* name, const char* type, con
 
 /// Writes the triangles of an OBJ file as FBX.
 Result<void> FBXExport(const std::filesystem::path& obj, const std::filesystem::path& output, const std::filesystem::path& texture,
-                       bool embedTexture);
+                       bool embedTexture, const Job& job = {});
