@@ -11,7 +11,12 @@ QVariantList ExportListScreen::cells() const {
     return list;
 }
 
-QUrl ExportListScreen::folder() const { return QUrl::fromLocalFile(QString::fromStdString(userPath(exportFolder().toStdString()).string())); }
+QUrl ExportListScreen::folder() const {
+    std::filesystem::path folder = userPath(exportFolder().toStdString());
+    std::error_code error;
+    while (!std::filesystem::is_directory(folder, error) && folder.has_relative_path()) folder = folder.parent_path();
+    return QUrl::fromLocalFile(QString::fromStdString(folder.string()));
+}
 
 void ExportListScreen::logExport(ExportType type, const ExportOptions& options) {
     const std::string name = analyticsName(type);

@@ -20,7 +20,7 @@ void copyFolder(const fs::path& from, const fs::path& to, bool byLinks) {
             entry.disable_recursion_pending();
             continue;
         }
-        fs::path inside = fs::relative(entry->path(), from);
+        fs::path inside = entry->path().lexically_relative(from);
         if (entry->is_symlink()) fs::copy_symlink(entry->path(), to / inside);
         else if (entry->is_directory()) fs::create_directory(to / inside);
         else files.push_back(inside);

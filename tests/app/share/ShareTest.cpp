@@ -56,6 +56,7 @@ protected:
     void answer(const QString& title, const QString& button) {
         ASSERT_TRUE(QTest::qWaitFor([&] { return has("alert-title") && text("alert-title") == title; }, 20000))
             << qPrintable(title) << " didn't show" << (has("alert-message") ? ", but " + text("alert-message").toStdString() : "");
+        settle();
         click("alert-" + button);
     }
     json last(const std::string& path) const {
