@@ -30,7 +30,7 @@ double positionError(const std::string& records, const std::string& scan, const 
 void run() {
     std::puts("Scans of 300 frames with 100 photographs of 1920 x 1440; median error of the camera positions\n"
               "scene      recorded poses     by                  before      after     time   memory   pairs   seen again");
-    for (const auto& [scene, drift, angle] : {std::tuple{"room", 0.03f, 2.f}, {"table", 0.02f, 2.f}, {"corridor", 0.05f, 2.f}})
+    for (const auto& [scene, drift, angle] : {std::tuple{"room", 0.06f, 5.f}, {"table", 0.03f, 3.f}, {"corridor", 0.06f, 1.f}})
         for (bool drifted : {true, false}) {
             SampleScan sample;
             sample.scene = scene;

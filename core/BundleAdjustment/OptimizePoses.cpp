@@ -125,7 +125,7 @@ BAReturnInfo optimize_poses(const std::vector<FrameData>& frames, const std::vec
     options.callbacks.push_back(&listener);
     ceres::Solver::Summary summary;
     ceres::Solve(options, &problem, &summary);
-    logLine(summary.BriefReport());
+    logFormat("[BA] - %s, %.2f s", summary.BriefReport().c_str(), summary.total_time_in_seconds);
 
     refined.assign(frames.size(), {});
     for (size_t i = 0; i < frames.size(); ++i) {

@@ -17,14 +17,15 @@ std::shared_ptr<PointCloud> thinned(const PointCloud& cloud, double voxel) {
 }
 }
 
-PairwiseICPResult icp_align_clouds(const PointCloud& source, const PointCloud& target, std::vector<float>& voxelSizes, std::vector<float>& maxDistances) {
+PairwiseICPResult icp_align_clouds(const PointCloud& source, const PointCloud& target, std::vector<float>& voxelSizes, std::vector<float>& maxDistances,
+                                   const Job& job) {
     if (voxelSizes.empty()) voxelSizes = {0.04f, 0.02f, 0.01f};
     if (maxDistances.size() != voxelSizes.size()) {
         maxDistances.clear();
         for (float voxel : voxelSizes) maxDistances.push_back(1.75f * voxel);
     }
     PairwiseICPResult result;
-    for (size_t level = 0; level < voxelSizes.size(); ++level) {
+    for (size_t level = 0; level < voxelSizes.size() && !job.cancelled(); ++level) {
         const auto from = thinned(source, double(voxelSizes[level])), to = thinned(target, double(voxelSizes[level]));
         const double distance = double(maxDistances[level]);
         logFormat(" [icp]  downsampled with %5.2f radius, max dist: %4.2f, source to %5zu points, target %5zu points", double(voxelSizes[level]), distance,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/base/Job.h"
+
 #include <Eigen/Core>
 #include <cstdint>
 #include <vector>
@@ -22,6 +24,6 @@ struct PairwiseICPResult {
 /// Moves `source` onto `target`, coarse to fine: one level for each voxel size, in metres. With colours in both clouds
 /// these count too, otherwise the distance from the target's planes. Without voxel sizes there are three levels, of
 /// 4, 2 and 1 cm; `maxDistances` of another number are replaced by 1.75 voxels. The caller sees both.
-/// The libraries' loops take as many threads as the caller leaves them: one within `parallelFor`.
+/// A cancelled job ends it after the level at hand. The libraries' loops take as many threads as the caller leaves them: one within `parallelFor`.
 PairwiseICPResult icp_align_clouds(const open3d::geometry::PointCloud& source, const open3d::geometry::PointCloud& target,
-                                   std::vector<float>& voxelSizes, std::vector<float>& maxDistances);
+                                   std::vector<float>& voxelSizes, std::vector<float>& maxDistances, const Job& job = {});

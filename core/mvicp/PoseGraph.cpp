@@ -43,7 +43,7 @@ Eigen::Matrix6d informationOf(const Eigen::Matrix3Xd& points) {
     return sum;
 }
 
-Result<Loop> closeLoop(const ImagePair& pair, const std::vector<FrameData>& frames, bool sensorOffset) {
+Result<Loop> closeLoop(const ImagePair& pair, const std::vector<FrameData>& frames, bool sensorOffset, const Job& job) {
     const FrameData &first = frames[size_t(pair.image_index0)], &second = frames[size_t(pair.image_index1)];
     const CloudOptions options{.worldCoordinates = false, .minConfidence = 2, .sensorOffset = sensorOffset, .colour = true, .maxDepth = 3.5f};
     auto source = load_cloud(first, options), target = load_cloud(second, options);
@@ -53,7 +53,7 @@ Result<Loop> closeLoop(const ImagePair& pair, const std::vector<FrameData>& fram
     (*source)->Transform(recorded);
 
     std::vector<float> voxels{0.04f, 0.02f, 0.01f}, distances;
-    const PairwiseICPResult found = icp_align_clouds(**source, **target, voxels, distances);
+    const PairwiseICPResult found = icp_align_clouds(**source, **target, voxels, distances, job);
     const double fitness = found.registration.fitness;
     logFormat(" Edge: (%5i %5i)   fitness  %5.2f   inliers  s: %5.2f   t:  %5.2f", pair.image_index0, pair.image_index1, fitness,
               100. * double(found.sourcePoints.cols()) / std::max(found.sourceCount, 1u), 100. * double(found.targetPoints.cols()) / std::max(found.targetCount, 1u));
@@ -94,7 +94,7 @@ Result<PoseReport> refine_poses_pose_graph(const std::string& scanFolder, const 
     const Job aligning = job.part(0.15f, 0.95f);
     parallelFor(pairs.size(), [&](size_t i) {
         if (job.cancelled()) return;
-        found[i] = closeLoop(pairs[i], frames, sensorOffset);
+        found[i] = closeLoop(pairs[i], frames, sensorOffset, job);
         if (!found[i]) logLine(found[i].reason());
         aligning.report(float(++done) / float(pairs.size()));
     });
