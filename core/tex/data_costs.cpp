@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/tex/DepthRender.h"
 #include "core/tex/acc/bvh_tree.h"
 #include "core/tex/exposure.h"
 #include "core/tex/histogram.h"
@@ -53,17 +54,34 @@ private:
     std::vector<State> states_;
 };
 
+// Which vertices lie close to the edge of something nearer, where a small error of the mesh or the pose shows that instead.
+std::vector<bool> besideOccluders(const SimpleObjMesh& mesh, const Camera2& camera) {
+    std::vector<ProjectedVertex> seen;
+    projectVertices(mesh, camera, seen);
+    DepthRender depth;
+    depth.render(mesh, camera, seen, 4);
+    depth.spreadNearest(4);
+    std::vector<bool> beside(seen.size());
+    for (size_t v = 0; v < seen.size(); ++v) {
+        const auto& [x, y, inverse] = seen[v];
+        if (inverse > 0 && x >= 0 && y >= 0 && x <= float(camera.imageWidth) - 1 && y <= float(camera.imageHeight) - 1)
+            beside[v] = 1 / inverse >= 1.05f / depth.at(x, y) + 0.1f;
+    }
+    return beside;
+}
+
 Eigen::Vector3f yCbCr(const Eigen::Vector3f& rgb) {
     return {0.299f * rgb[0] + 0.587f * rgb[1] + 0.114f * rgb[2],
             -0.168736f * rgb[0] - 0.331264f * rgb[1] + 0.5f * rgb[2] + 0.5f,
             0.5f * rgb[0] - 0.418688f * rgb[1] - 0.081312f * rgb[2] + 0.5f};
 }
 
-std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const acc::BVHTree& tree, TextureView& view, uint16_t index,
+std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const SimpleObjMesh& shape, const acc::BVHTree& tree, TextureView& view, uint16_t index,
                                     float rayStart) {
     std::vector<SeenFace> seen;
     if (!view.load_image()) return seen;
     VisibleVertices vertices(mesh, tree, view, rayStart);
+    const std::vector<bool> beside = besideOccluders(shape, view.camera());
     for (uint32_t f = 0; f < mesh.num_faces(); ++f) {
         const uint32_t* corner = mesh.face(f);
         if (!(vertices.inImage(corner[0]) && vertices.inImage(corner[1]) && vertices.inImage(corner[2]))) continue;
@@ -77,6 +95,8 @@ std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const acc::BV
         int hidden = vertices.hidden(corner[0]) + vertices.hidden(corner[1]) + vertices.hidden(corner[2]);
         if (hidden == 3) continue;
         factor *= hidden == 2 ? 0.25f : hidden == 1 ? 0.5f : 1;
+
+        if (beside[corner[0]] || beside[corner[1]] || beside[corner[2]]) factor *= 0.1f;
 
         FaceViewInfo info;
         info.view = index;
@@ -135,10 +155,13 @@ SparseTable compute_data_costs(const zol::TriangleMesh& mesh, std::vector<Textur
     if (settings.true_depth) logLine(" tex with true depth ");
     logFormat("\tCalculating face qualities %zu faces... ", mesh.num_faces());
     const float rayStart = settings.true_depth ? 0.005f : 0.04f;  // metres; the surface itself is no occluder
+    SimpleObjMesh shape;
+    shape.indices = mesh.faces;
+    for (const Eigen::Vector3f& p : mesh.vertices) shape.positions.insert(shape.positions.end(), p.data(), p.data() + 3);
     std::vector<std::vector<SeenFace>> seen(views.size());
     std::atomic<size_t> done{0};
     parallelFor(views.size(), [&](size_t v) {
-        if (!job.cancelled()) seen[v] = evaluate_view(mesh, tree, views[v], uint16_t(v), rayStart);
+        if (!job.cancelled()) seen[v] = evaluate_view(mesh, shape, tree, views[v], uint16_t(v), rayStart);
         job.report(float(++done) / float(views.size()));
     });
 

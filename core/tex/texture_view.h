@@ -26,6 +26,7 @@ public:
     TextureView(const FrameData& frame, float scale);
 
     const std::string& image_file() const { return image_file_; }
+    const Camera2& camera() const { return camera_; }
     int width() const { return width_; }
     int height() const { return height_; }
     /// How much larger the photograph itself is.
