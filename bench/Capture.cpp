@@ -1,5 +1,5 @@
 #include "app/recording/SampleScan.h"
-#include "app/recording/ViewController.h"
+#include "app/recording/SessionDriver.h"
 #include "app/storage/AppSettings.h"
 #include "bench/Benchmark.h"
 #include "core/base/OutputFile.h"
@@ -68,31 +68,25 @@ void run() {
         Silent view;
         ViewController controller(std::make_unique<ar::Session>(std::move(prepared), 1), view);
         controller.scanModeSelected(mode);
-        controller.session->setKeepsPace(true);
         controller.renderer.setViewer({[](const ar::Frame&) { return true; }, [](const Pixels8&, const ar::Frame&) {}});
         controller.viewWillAppear();
+        SessionDriver driver(controller, {.live = true, .checksDisk = false});
         MainQueue& queue = MainQueue::shared();
         const double began = monotonicTime();
         std::vector<double> blocks;   // milliseconds of the main thread, by frame
         int frames = 0, held = 0;
-        for (;; ++frames) {
+        for (auto step = SessionDriver::Step::Frame; step != SessionDriver::Step::Ended;) {
             const double start = threadTime();
-            const ar::FramePtr frame = controller.session->next();
-            if (!frame) break;
-            controller.processFrame(frame);
-            controller.drawInMTKView();
-            if (live) controller.drawInMTKView();
-            if (!controller.isRecording() && frame->tracking == ar::Tracking::Normal) controller.toggleRecording(false);
+            step = driver.step();
             queue.runDue();
             blocks.push_back((threadTime() - start) * 1000);
-            while (controller.frameSaver.isFull()) ++held, std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            std::this_thread::sleep_for(std::chrono::duration<double>(began + double(frames + 1) / 30 - monotonicTime()));
+            if (step == SessionDriver::Step::Held) ++held, std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            if (step == SessionDriver::Step::Frame) std::this_thread::sleep_for(std::chrono::duration<double>(began + double(++frames) / 30 - monotonicTime()));
         }
         std::sort(blocks.begin(), blocks.end());
         const size_t integrated = controller.renderer.framesIntegrated(), pictures = controller.renderer.picturesDrawn();
         const auto kept = controller.frameSaver.currentFrameIndex;
-        controller.toggleRecording(false);
-        const double save = seconds([&] { queue.runUntil([&] { return !controller.isSaving(); }); });
+        const double save = seconds([&] { driver.finish(); });
         std::printf("  %-10s %7d %6lld %11zu %9zu %5d ms %6.1f, %5.1f ms %6.2f s\n", name, frames, static_cast<long long>(kept), integrated, pictures, held, blocks[blocks.size() * 98 / 100], blocks.back(), save);
     }
     SampleScan sample;

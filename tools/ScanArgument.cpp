@@ -1,5 +1,7 @@
 #include "tools/ScanArgument.h"
 
+#include "app/recording/Recording.h"
+#include "app/storage/JournalState.h"
 #include "platform/preferences/Folders.h"
 #include "tools/Command.h"
 
@@ -24,8 +26,20 @@ std::shared_ptr<Scan> findScan(const std::string& nameOrPath) {
     return scan;
 }
 
-std::shared_ptr<Scan> openScan(const std::string& nameOrPath) {
+std::shared_ptr<Scan> openModel(const std::string& nameOrPath) {
     auto scan = findScan(nameOrPath);
+    if (journalState(scan->url) != JournalState::None) {
+        auto finished = capture::finishRecording(scan->url, terminalJob("Finishing the recording"));
+        if (!finished) throw CommandError(finished.reason());
+        if (!finished->scan) throw CommandError("The recording \"" + nameOrPath + "\" was interrupted before there was anything to keep");
+        if (!finished->notice.empty()) std::fprintf(stderr, "%s\n", oneLine(finished->notice).c_str());
+        scan = Scan::init(finished->scan->url);
+    }
+    if (scan->hasOnlyImages()) throw CommandError("\"" + nameOrPath + "\" holds photographs without poses, of which no model can be made");
+    return scan;
+}
+
+static std::shared_ptr<Scan> withRecord(std::shared_ptr<Scan> scan, const std::string& nameOrPath) {
     std::error_code error;
     if (!scan->scanInfo && fs::exists(scan->url / "info.json", error))
         throw CommandError("The record of \"" + nameOrPath + "\" is damaged: " + (scan->url / "info.json").string() +
@@ -33,8 +47,20 @@ std::shared_ptr<Scan> openScan(const std::string& nameOrPath) {
     return scan;
 }
 
+std::shared_ptr<Scan> openScan(const std::string& nameOrPath) { return withRecord(openModel(nameOrPath), nameOrPath); }
+std::shared_ptr<Scan> openRecord(const std::string& nameOrPath) { return withRecord(findScan(nameOrPath), nameOrPath); }
+
 void printJson(const json& document) {
     std::puts(document.dump(2, ' ', false, json::error_handler_t::replace).c_str());
+}
+
+std::string recordingState(const Scan& scan) {
+    switch (journalState(scan.url)) {
+        case JournalState::InUse: return "being recorded";
+        case JournalState::Left: return "unfinished";
+        case JournalState::None: break;
+    }
+    return scan.hasOnlyImages() ? "photographs without poses" : "";
 }
 
 json describe(const Scan& scan) {
@@ -45,6 +71,7 @@ json describe(const Scan& scan) {
         {"textured", scan.hasTexturedModel()},
         {"colourImages", scan.numFrameImages()},
         {"depthImages", scan.numDepthImages()},
+        {"state", recordingState(scan)},
         {"info", scan.scanInfo ? toJson(*scan.scanInfo) : json()},
     };
     if (auto mesh = scan.meshURL()) description["mesh"] = mesh->string();

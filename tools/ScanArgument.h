@@ -7,15 +7,25 @@
 #include <memory>
 #include <string>
 
-/// The scan that the user named: by the name of its folder in the documents folder, or by a path.
-/// Throws CommandError with a sentence for the user when there is none or its record is damaged.
+/// The scan that the user named: by the name of its folder in the documents folder, or by a path. An interrupted
+/// recording is finished first. Throws CommandError with a sentence for the user when there is none, when it is still
+/// being recorded, or when its record is damaged.
 std::shared_ptr<Scan> openScan(const std::string& nameOrPath);
 
 /// The same, but a damaged record is no hindrance: `scanInfo` is absent then.
+std::shared_ptr<Scan> openModel(const std::string& nameOrPath);
+
+/// The same, but only the record is needed: a recording stays as it is.
+std::shared_ptr<Scan> openRecord(const std::string& nameOrPath);
+
+/// Finds the folder, whatever its state.
 std::shared_ptr<Scan> findScan(const std::string& nameOrPath);
 
 /// Prints a document for --json.
 void printJson(const nlohmann::json& document);
+
+/// What keeps the scan from being whole, in a few words; empty when it is.
+std::string recordingState(const Scan& scan);
 
 /// What --json tells about a scan.
 nlohmann::json describe(const Scan& scan);

@@ -1,8 +1,10 @@
 #include "app/recording/FrameSaver.h"
 
+#include "app/recording/Journal.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/FrameFiles.h"
 #include "core/base/Log.h"
+#include "core/base/OutputFile.h"
 #include "core/geometry/MatrixCoding.h"
 #include "platform/ar/OrientationDetector.h"
 #include "platform/queues/MainQueue.h"
@@ -15,8 +17,11 @@ namespace capture {
 namespace {
 constexpr double originalDepthSaveIntervalMs = 200;
 
-// A clock that went back belongs to another session.
-bool passed(double intervalMs, double since, double now) { return now < since || (now - since) * 1000 > intervalMs; }
+constexpr double halfAFrameMs = 1000.0 / 60;
+
+// Frames come in steps, and one that falls short of the interval by a rounding error is due. A clock that went back
+// belongs to another session.
+bool passed(double intervalMs, double since, double now) { return now < since || (now - since) * 1000 > intervalMs - halfAFrameMs; }
 }
 
 FrameSaver::FrameSaver() { updateFrameIntervals(AppSettings::imageCaptureIntervalMs.get()); }
@@ -27,9 +32,21 @@ void FrameSaver::updateFrameIntervals(double imageIntervalMs) {
     logFormat(" Set frame interval: %.2f   depth: %.2f", frameSaveIntervalMs_, depthSaveIntervalMs_);
 }
 
+void FrameSaver::begin(std::shared_ptr<Recording> begun) {
+    recording = std::move(begun);
+    currentFrameIndex = 0;
+    velocityPoses.clear();
+    told_ = toldFull_ = false;
+    configure(recording->mode);
+    if (!recording->scan) return;
+    imageQueue.async([recording = recording] {
+        recording->journal = std::make_shared<Journal>(*recording);
+        (void)recording->scan->saveScanInfo();   // who gives it a title meanwhile finds a record
+    });
+}
+
 void FrameSaver::configure(ScanMode mode) {
     savingDepthEnabled = savingConfidenceEnabled = mode == ScanMode::LowRes || mode == ScanMode::PointCloud;
-    told_ = std::make_shared<std::atomic<bool>>(false);
 }
 
 void FrameSaver::startLocationUpdates() {
@@ -44,6 +61,7 @@ void FrameSaver::handleLocationUpdate(const ar::Location& location) {
 }
 
 void FrameSaver::addVelocityPose(const ar::Frame& frame) {
+    if (frame.elsewhere) velocityPoses.clear();
     velocityPoses.push_front({frame.worldFromCamera, frame.time});
     if (velocityPoses.size() > 5) velocityPoses.pop_back();
 }
@@ -70,10 +88,10 @@ float FrameSaver::averageAngularVelocity() const {
 }
 
 bool FrameSaver::imageDue(const ar::Frame& frame) const {
-    return savingImagesEnabled && frame.hasColour() && passed(frameSaveIntervalMs_, lastImageCapture_, frame.time);
+    return savingImagesEnabled && frame.hasColour() && (frame.recorded || passed(frameSaveIntervalMs_, lastImageCapture_, frame.time));
 }
 bool FrameSaver::depthDue(const ar::Frame& frame) const {
-    return savingDepthEnabled && passed(depthSaveIntervalMs_, lastDepthCapture_, frame.time);
+    return savingDepthEnabled && (frame.recorded || passed(depthSaveIntervalMs_, lastDepthCapture_, frame.time));
 }
 
 bool FrameSaver::shouldSaveFrame(const ar::Frame& frame) const {
@@ -101,41 +119,60 @@ void FrameSaver::saveFrame(const ar::FramePtr& frame, int64_t index, double time
         record.gpsTime = fix.time;
         lastLocationResult_.reset();   // one fix, one record
     }
-    capturedFrames.push_back(record);
 
     const bool image = imageDue(*frame);
     const bool depth = savingDepthEnabled && (image || depthDue(*frame)) && frame->content->hasDepth();
     if (image) lastImageCapture_ = frame->time;
     if (depth) lastDepthCapture_ = frame->time;
-    if (!currentScan || (!image && !depth)) return;
+    if (!recording) return;
     const DeviceOrientation held = OrientationDetector::shared().deviceOrientation();
     const bool upright = held == DeviceOrientation::Portrait || held == DeviceOrientation::PortraitUpsideDown;
-    imageQueue.async([this, folder = currentScan->url, index, frame, image, depth, upright] {
-        writeFrameImages(folder, index, *frame, image, depth, upright);
+    imageQueue.async([this, recording = recording, record, frame, images = Images{image, depth, upright}] {
+        if (recording->scan && !writeFrameImages(recording->scan->url, record.frame_index, *frame, images)) return;
+        recording->frames.push_back(record);
+        if (recording->journal) recording->journal->add(record);
     });
 }
 
-void FrameSaver::writeFrameImages(const std::filesystem::path& folder, int64_t index, const ar::Frame& frame, bool image, bool depth, bool upright) {
-    auto check = [&](const Result<void>& written) {
-        if (written) return;
-        logLine("[capture] " + written.reason());
-        if (told_ && !told_->exchange(true))
-            MainQueue::shared().post([this, reason = written.reason()] { if (writeFailed) writeFailed(reason); });
-    };
-    if (auto colour = image ? frame.colour() : nullptr) check(writeFrameImage(folder, index, *colour, upright));
-    else if (image) check(Failure{"The camera gave no picture for frame " + std::to_string(index)});
-    if (!depth) return;
-    const ar::FrameContent::Depth* measured = frame.depth();
-    if (!measured) return check(Failure{"The sensor gave no depth for frame " + std::to_string(index)});
-    check(writeDepthImage(folder, index, measured->metres));
-    if (savingConfidenceEnabled && !measured->confidence.empty()) check(writeConfidenceImage(folder, index, measured->confidence));
+void FrameSaver::tell(const std::string& reason) {
+    logLine("[capture] " + reason);
+    const bool full = tellsOfFullDisk(reason);
+    if ((full ? toldFull_ : told_).exchange(true)) return;
+    MainQueue::shared().post([this, full, reason] {
+        if (full && diskFull) diskFull();
+        if (!full && writeFailed) writeFailed(reason);
+    });
 }
 
-Result<void> FrameSaver::saveAllFramesToJsonFiles(const Eigen::Vector3f& offset) const {
-    if (!currentScan) return {};
-    std::vector<CameraFrame> moved = capturedFrames;
-    for (CameraFrame& frame : moved) frame.cameraPoseARFrame.block<3, 1>(0, 3) += offset;
-    return saveCameraFrames(currentScan->url, moved);
+bool FrameSaver::writeFrameImages(const std::filesystem::path& folder, int64_t index, const ar::Frame& frame, Images images) {
+    bool any = false;
+    auto check = [&](const Result<void>& written) {
+        if (written) any = true;
+        else tell(written.reason());
+        return bool(written);
+    };
+    if (auto colour = images.photograph ? frame.colour() : nullptr) check(writeFrameImage(folder, index, *colour, images.upright));
+    else if (images.photograph) check(Failure{"The camera gave no picture for frame " + std::to_string(index)});
+    if (!images.depth) return any;
+    const ar::FrameContent::Depth* measured = frame.depth();
+    if (!measured) {
+        check(Failure{"The sensor gave no depth for frame " + std::to_string(index)});
+        return any;
+    }
+    const bool written = check(writeDepthImage(folder, index, measured->metres));
+    if (written && savingConfidenceEnabled && !measured->confidence.empty()) check(writeConfidenceImage(folder, index, measured->confidence));
+    return any;
+}
+
+void FrameSaver::keepDepth(const std::shared_ptr<Recording>& kept, const ar::Frame& frame, PixelsF metres) {
+    imageQueue.async([this, kept, depth = Journal::Depth{std::move(metres), frame.worldFromCamera, frame.intrinsics, {frame.imageWidth, frame.imageHeight}}] {
+        if (!kept->journal) return;
+        if (auto written = kept->journal->add(depth); !written) tell(written.reason());
+    });
+}
+
+void FrameSaver::keepPoints(const std::shared_ptr<Recording>& kept, std::vector<ParticleUniforms> points) {
+    imageQueue.async([kept, points = std::move(points)] { if (kept->journal) kept->journal->add(points); });
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "app/storage/Scan.h"
+#include "app/recording/Recording.h"
+#include "core/meshing/ParticleFile.h"
 #include "platform/ar/Frame.h"
 #include "platform/queues/BackgroundQueue.h"
 
@@ -12,9 +13,8 @@
 
 namespace capture {
 
-/// Keeps the frames of a recording: decides which, writes their images on a queue of its own while the
-/// recording goes on, and their records at the end. Times are seconds on the session's clock.
-/// Used on the main thread, but for `saveAllFramesToJsonFiles`, which runs once recording has ended.
+/// Keeps the frames of the running recording: decides which, and writes their images on a queue of its own, where
+/// the recording and its journal then get the record. Times are seconds on the session's clock. Used on the main thread.
 class FrameSaver {
 public:
     struct Pose {
@@ -24,15 +24,18 @@ public:
 
     FrameSaver();
 
-    std::vector<CameraFrame> capturedFrames;
+    std::shared_ptr<Recording> recording;    ///< gets the frames; null while there is none
     int64_t currentFrameIndex = 0;
     std::deque<Pose> velocityPoses;          ///< the last five, newest first
-    std::shared_ptr<Scan> currentScan;
     bool savingImagesEnabled = true, savingDepthEnabled = true, savingConfidenceEnabled = true;
     SerialQueue imageQueue;
-    std::function<void(const std::string& reason)> writeFailed;   ///< once a recording, on the main thread
+    // Both are called once a recording, on the main thread.
+    std::function<void(const std::string& reason)> writeFailed;
+    std::function<void()> diskFull;
 
     void updateFrameIntervals(double imageIntervalMs);
+    /// Begins with the frames of a new recording, and with its journal.
+    void begin(std::shared_ptr<Recording> recording);
     void configure(ScanMode mode);
     void startLocationUpdates();
     void stopCapture() { locating_ = false; }
@@ -48,20 +51,26 @@ public:
     /// Whether the image queue has enough to do: the session then waits with its next frame.
     bool isFull() const { return imageQueue.pending() >= 12; }
 
-    /// Writes the record of every frame, its camera moved by `offset`. The records in memory stay.
-    Result<void> saveAllFramesToJsonFiles(const Eigen::Vector3f& offset) const;
+    /// What the live engines have taken, for the journal. Called on the drawing queue.
+    void keepDepth(const std::shared_ptr<Recording>& recording, const ar::Frame& frame, PixelsF metres);
+    void keepPoints(const std::shared_ptr<Recording>& recording, std::vector<ParticleUniforms> points);
 
 private:
+    struct Images {
+        bool photograph, depth, upright;
+    };
     bool imageDue(const ar::Frame& frame) const;
     bool depthDue(const ar::Frame& frame) const;
-    void writeFrameImages(const std::filesystem::path& folder, int64_t index, const ar::Frame& frame, bool image, bool depth, bool upright);
+    /// Whether any of them was written.
+    bool writeFrameImages(const std::filesystem::path& folder, int64_t index, const ar::Frame& frame, Images images);
+    void tell(const std::string& reason);
     template <class Value> float weightedMean(Value value) const;
 
     double frameSaveIntervalMs_ = 500, depthSaveIntervalMs_ = 200;
     double lastImageCapture_ = -1e9, lastDepthCapture_ = -1e9;
     std::optional<ar::Location> lastLocationResult_;
     bool locating_ = false;
-    std::shared_ptr<std::atomic<bool>> told_;   ///< a failure, in this recording
+    std::atomic<bool> told_ = false, toldFull_ = false;   ///< in this recording
 };
 
 }

@@ -54,12 +54,15 @@ void Renderer::setDepthMaskMode(DepthMaskMode mode) {
 
 std::shared_ptr<IFusion> Renderer::fusion() const { return get(fusion_); }
 std::shared_ptr<OVFusion> Renderer::ovFusion() const { return std::dynamic_pointer_cast<OVFusion>(fusion()); }
-void Renderer::releaseFusion() { set(fusion_, std::shared_ptr<IFusion>()); }
+std::shared_ptr<IFusion> Renderer::takeFusion() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(fusion_, nullptr);
+}
 
 void Renderer::allocateParticlesBuffer() {
     shouldReset = true;
     rgbLightness = 0;
-    if (vizMode == MeshVizMode::pointCloud && !particles_.num_elems) particles_ = GpuMat<ParticleUniforms>(maxPoints);
+    if (vizMode == MeshVizMode::pointCloud) set(particles_, std::make_shared<PointRing>());   // the old one may still be being saved
     recordingState = RecordingState::recording;
 }
 
@@ -81,7 +84,7 @@ void Renderer::draw(const ar::FramePtr& frame) {
     const auto viewer = get(viewer_);
     std::unique_ptr<Canvas> canvas;
     const MeshVizMode mode = vizMode;
-    const bool points = mode == MeshVizMode::pointCloud && particles_.num_elems;
+    const auto points = mode == MeshVizMode::pointCloud ? particles() : nullptr;
     if (mode != MeshVizMode::voxels && !points) tweenedRgbLightness = tweenedRgbLightness + (rgbLightness - tweenedRgbLightness) * 0.015f;
     if (viewer && viewer->wants(*frame)) {
         Eigen::Matrix3f k = frame->intrinsics;
@@ -93,7 +96,7 @@ void Renderer::draw(const ar::FramePtr& frame) {
             if (auto colour = frame->colour(viewportWidth)) canvas->setCamera(*colour, tweenedRgbLightness);
     }
     if (mode == MeshVizMode::voxels) drawVoxels(canvas.get(), frame);
-    else if (points) drawPointCloud(canvas.get(), *frame);
+    else if (points) drawPointCloud(*points, canvas.get(), *frame);
     else drawWorldMeshes(canvas.get(), *frame);
     ++frameIndex_;
     if (canvas) viewer->shows(canvas->image, *frame);
@@ -111,8 +114,8 @@ void Renderer::drawReferences(Canvas& canvas) const {
 }
 
 void Renderer::drawWorldMeshes(Canvas* canvas, const ar::Frame& frame) {
-    if (shouldReset.exchange(false)) currentPointIndex_ = 0, currentPointCount_ = 0;
-    if (recordingState == RecordingState::waitingToRecord && frameIndex_ % 10 == 0) currentPointIndex_ = 0, currentPointCount_ = 0;
+    const bool empties = shouldReset.exchange(false) || (recordingState == RecordingState::waitingToRecord && frameIndex_ % 10 == 0);
+    if (auto ring = empties ? particles() : nullptr) ring->clear();
     if (!canvas) return;
     drawReferences(*canvas);
     if (recordingState != RecordingState::recording) return;
@@ -134,23 +137,23 @@ std::vector<Eigen::Vector2f> Renderer::makeGridPoints(float width, float height)
     return points;
 }
 
-bool Renderer::shouldAccumulate(const ar::Frame& frame) const {
-    if (currentPointCount_ == 0) return true;
+bool Renderer::shouldAccumulate(const PointRing& ring, const ar::Frame& frame) const {
+    if (ring.points().empty()) return true;
     const Eigen::Matrix4f &now = frame.worldFromCamera, &last = lastCameraTransform_;
     return now.col(2).dot(last.col(2)) <= cameraRotationThreshold || (now - last).col(3).squaredNorm() >= cameraTranslationThreshold;
 }
 
-void Renderer::accumulatePoints(const ar::Frame& frame) {
+void Renderer::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
     const ar::FrameContent::Depth* measured = frame.depth();
     const auto colour = frame.colour(frame.imageWidth / 4);   // a sample needs no more
-    if (!measured || !colour) return;
+    if (!measured || (!colour && frame.hasCamera)) return;
     if (gridPoints_.empty()) gridPoints_ = makeGridPoints(float(frame.imageWidth), float(frame.imageHeight));
     const PixelsF metres = AppSettings::useWeirdDepthOffset.get() ? ar::withoutOffset(measured->metres, frame.depthReading.offset) : measured->metres;
     const DepthPixels pixels(frame, *measured);
-    const int first = currentPointIndex_;
+    std::vector<ParticleUniforms> particles(gridPoints_.size());   // outside the image or without depth: confidence 0
     for (size_t i = 0; i < gridPoints_.size(); ++i) {
         const Eigen::Vector2f& place = gridPoints_[i];
-        ParticleUniforms particle{};   // outside the image or without depth: confidence 0
+        ParticleUniforms& particle = particles[i];
         int x, y;
         if (pixels.find(place.x(), place.y(), x, y) && metres.at(x, y) > 0) {
             const float d = metres.at(x, y);
@@ -162,29 +165,26 @@ void Renderer::accumulatePoints(const ar::Frame& frame) {
             const Eigen::Vector3f position = toWorld(frame, place.x(), place.y(), d);
             Eigen::Vector3f normal = (neighbour(x + 1, y) - neighbour(x - 1, y)).cross(neighbour(x, y - 1) - neighbour(x, y + 1)).normalized();
             if (normal.dot(frame.worldFromCamera.block<3, 1>(0, 3) - position) < 0) normal = -normal;
-            const int cx = std::clamp(int(place.x()) * colour->width / frame.imageWidth, 0, colour->width - 1);
-            const int cy = std::clamp(int(place.y()) * colour->height / frame.imageHeight, 0, colour->height - 1);
-            for (int k = 0; k < 3; ++k) {
-                particle.position[k] = position[k], particle.normal[k] = normal.allFinite() ? normal[k] : 0;
-                particle.color[k] = float(colour->at(cx, cy, k)) / 255;
-            }
+            for (int k = 0; k < 3; ++k) particle.position[k] = position[k], particle.normal[k] = normal.allFinite() ? normal[k] : 0;
+            const int cx = colour ? std::clamp(int(place.x()) * colour->width / frame.imageWidth, 0, colour->width - 1) : 0;
+            const int cy = colour ? std::clamp(int(place.y()) * colour->height / frame.imageHeight, 0, colour->height - 1) : 0;
+            for (int k = 0; k < 3; ++k) particle.color[k] = colour ? float(colour->at(cx, cy, k)) / 255 : 0.6f;
             particle.confidence = float(measured->confidence.at(x, y)), particle.depth = measured->metres.at(x, y);
         }
-        particles_[(size_t(first) + i) % maxPoints] = particle;
     }
-    const int added = int(gridPoints_.size());
-    currentPointIndex_ = (first + added) % maxPoints;
-    currentPointCount_ = std::min(currentPointCount_ + added, maxPoints);
+    ring.add(particles);
     lastCameraTransform_ = frame.worldFromCamera;
     ++integrated_;
+    if (auto recorder = get(recorder_); recorder && recorder->sampled) recorder->sampled(std::move(particles));
 }
 
-void Renderer::drawPointCloud(Canvas* canvas, const ar::Frame& frame) {
-    if (shouldReset.exchange(false)) currentPointIndex_ = 0, currentPointCount_ = 0;
-    if (recordingState == RecordingState::recording && shouldAccumulate(frame)) accumulatePoints(frame);
+void Renderer::drawPointCloud(PointRing& ring, Canvas* canvas, const ar::Frame& frame) {
+    if (shouldReset.exchange(false)) ring.clear();
+    if (recordingState == RecordingState::recording && shouldAccumulate(ring, frame)) accumulatePoints(ring, frame);
     if (!canvas) return;
-    canvas->drawPoints(size_t(currentPointCount_), [&](size_t i, Canvas::Point& point) {
-        const ParticleUniforms& particle = particles_[i];
+    const auto particles = ring.points();
+    canvas->drawPoints(particles.size(), [&](size_t i, Canvas::Point& point) {
+        const ParticleUniforms& particle = particles[i];
         if (particle.confidence < 1 || particle.depth > 10) return false;
         point = {Eigen::Vector3f(particle.position), Eigen::Vector3f(particle.color)};
         return true;
@@ -224,10 +224,13 @@ void Renderer::setupFusion(const ar::Frame& frame) {
 bool Renderer::feed(IFusion& engine, const ar::Frame& frame) {
     const ar::FrameContent::Depth* depth = frame.depth();
     if (!depth) return false;
-    const bool taken = dynamic_cast<OVFusion*>(&engine)
+    const auto* hashed = dynamic_cast<OVFusion*>(&engine);
+    const bool taken = hashed
         ? engine.processARFrame({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera})
         : engine.processFrame(depth->metres, frame.worldFromCamera);
     integrated_ += taken;
+    auto recorder = get(recorder_);
+    if (taken && hashed && hashed->shouldIntegrate() && recorder && recorder->fused) recorder->fused(frame, *hashed);
     return taken;
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "app/recording/Canvas.h"
+#include "app/recording/PointRing.h"
 #include "core/Fusion/OVFusion.h"
 #include "core/geometry/SimpleMesh.h"
-#include "core/meshing/ParticleFile.h"
 #include "platform/ar/Frame.h"
 #include "platform/queues/BackgroundQueue.h"
 
@@ -31,7 +31,6 @@ public:
     enum class MeshVizMode { normalsAndWireframe, phong, pointCloud, voxels };
     enum class FusionMode { Kovrin, KinectFusion };   ///< OVFusion, Fusion
 
-    static constexpr int maxPoints = 1'500'000;
     static constexpr float cameraRotationThreshold = 0.99939084f;   ///< cosine of 2 degrees
     static constexpr float cameraTranslationThreshold = 0.0004f;    ///< square metres: 2 cm
 
@@ -56,7 +55,9 @@ public:
 
     std::shared_ptr<IFusion> fusion() const;
     std::shared_ptr<OVFusion> ovFusion() const;   ///< null for the other engine
-    void releaseFusion();
+    void releaseFusion() { takeFusion(); }
+    /// Hands the engine over; the next recording gets a new one.
+    std::shared_ptr<IFusion> takeFusion();
 
     std::shared_ptr<Reference> mergeMesh() const { return get(mergeMesh_); }
     std::shared_ptr<Reference> mergeCloud() const { return get(mergeCloud_); }
@@ -70,7 +71,15 @@ public:
 
     /// Marks the start of a recording: empties the points and fades the camera image.
     void allocateParticlesBuffer();
-    std::span<const ParticleUniforms> particles() const { return {particles_.data, size_t(currentPointCount_)}; }
+    /// The points of the last recording, which stay in the view; null before the first.
+    std::shared_ptr<PointRing> particles() const { return get(particles_); }
+
+    /// Hears what the engines take of a recording. Both are called on the drawing queue.
+    struct Recorder {
+        std::function<void(const ar::Frame& frame, const OVFusion& engine)> fused;
+        std::function<void(std::vector<ParticleUniforms> points)> sampled;
+    };
+    void setRecorder(Recorder recorder) { set(recorder_, std::make_shared<Recorder>(std::move(recorder))); }
 
     /// Who looks at the view. Both are called on the drawing queue.
     struct Viewer {
@@ -95,7 +104,7 @@ private:
 
     void draw(const ar::FramePtr& frame);
     void drawWorldMeshes(Canvas* canvas, const ar::Frame& frame);
-    void drawPointCloud(Canvas* canvas, const ar::Frame& frame);
+    void drawPointCloud(PointRing& ring, Canvas* canvas, const ar::Frame& frame);
     void drawVoxels(Canvas* canvas, const ar::FramePtr& frame);
     void drawReferences(Canvas& canvas) const;
     void drawLimits(Canvas& canvas, const ar::Frame& frame) const;
@@ -104,13 +113,14 @@ private:
     void integrateFrame(const ar::FramePtr& frame);
     bool feed(IFusion& engine, const ar::Frame& frame);
     void runSaliency(const ar::FramePtr& frame);
-    bool shouldAccumulate(const ar::Frame& frame) const;
-    void accumulatePoints(const ar::Frame& frame);
+    bool shouldAccumulate(const PointRing& ring, const ar::Frame& frame) const;
+    void accumulatePoints(PointRing& ring, const ar::Frame& frame);
 
     mutable std::mutex mutex_;
     std::shared_ptr<IFusion> fusion_;
     std::shared_ptr<Reference> mergeMesh_, mergeCloud_;
     std::shared_ptr<Viewer> viewer_;
+    std::shared_ptr<Recorder> recorder_;
     Saliency saliency_;
     std::atomic<int> confidenceThreshold_ = 2, depthMaskMode_ = 0;
     std::atomic<float> maxDepth_ = 2;
@@ -118,10 +128,8 @@ private:
     std::atomic<size_t> frameIndex_ = 0, integrated_ = 0;
     double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
 
-    GpuMat<ParticleUniforms> particles_;           ///< a ring
+    std::shared_ptr<PointRing> particles_;
     std::vector<Eigen::Vector2f> gridPoints_;
-    int currentPointIndex_ = 0;
-    std::atomic<int> currentPointCount_ = 0;
     Eigen::Matrix4f lastCameraTransform_ = Eigen::Matrix4f::Identity();
 
     SerialQueue saliencyQueue_, drawingQueue_;     ///< end first

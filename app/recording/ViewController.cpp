@@ -1,7 +1,10 @@
 #include "app/recording/ViewController.h"
 
+#include "app/recording/Journal.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/JournalState.h"
 #include "core/base/Log.h"
+#include "core/base/OutputFile.h"
 #include "platform/ar/OrientationDetector.h"
 #include "platform/preferences/Folders.h"
 #include "platform/queues/QueueUtils.h"
@@ -14,9 +17,28 @@ namespace capture {
 
 using RecordingState = Renderer::RecordingState;
 
+namespace {
+constexpr double journalDepthInterval = 0.2 - 1.0 / 60;   // seconds: five images, in steps of frames
+
+/// The mesh of the scan that is extended, in its place; null when it can't be read.
+std::shared_ptr<Reference> earlierMesh(const Scan& scan) {
+    auto reference = std::make_shared<Reference>();
+    if (!simple_obj_load((scan.url / "export.obj").c_str(), reference->mesh) || !reference->mesh.numFaces()) return nullptr;
+    if (scan.scanInfo) reference->transform = scan.scanInfo->transformToWorldMap.inverse();
+    reference->isHidden = true;   // until the place is recognised
+    logFormat("Loaded merge scan with %zu vertices ", reference->mesh.numVertices());
+    return reference;
+}
+}
+
 ViewController::ViewController(std::unique_ptr<ar::Session> arSession, CaptureView& view) : session(std::move(arSession)), view_(view) {
     frameSaver.writeFailed = [this](const std::string& reason) {
         view_.showBanner("Warning", "Some pictures can't be saved. " + reason, 4.2);
+    };
+    frameSaver.diskFull = [this] {
+        if (!isRecording()) return;
+        view_.showBanner("Warning", "The disk is full", 4.2);
+        toggleRecording(false);
     };
     renderer.voxel_size = AppSettings::highResModeVoxelSize.get();
     renderer.setMaxDepth(AppSettings::maxDepthRange.get());
@@ -81,50 +103,47 @@ ar::Session::Configuration ViewController::sessionConfiguration(bool recording) 
     using Offset = ar::SimulatedSensor::Offset;
     configuration.depth.offset = !AppSettings::useWeirdDepthOffset.get() ? Offset::None : live ? Offset::Constant : Offset::Fading;
     configuration.depth.throughCentres = live;
-    if (mergeWithScan_) configuration.initialWorldMap = initialWorldMap_;
+    configuration.initialWorldMap = initialWorldMap_;
     return configuration;
 }
 
 void ViewController::viewWillAppear() {
-    ar::Session::Options options;
-    if (mergeWithScan_ && fs::exists(mergeWithScan_->url / "world_map.arkit")) {
-        if (auto map = ar::readWorldMap(mergeWithScan_->url / "world_map.arkit")) {
-            logLine("Loaded world map ... ");
-            initialWorldMap_ = *map;
-            if (appCaptureMode == AppCaptureMode::normal) loadMergeScan();
-            options = {.resetTracking = true, .resetSceneReconstruction = true};
-        } else {
-            logLine(map.reason());
-        }
-    }
-    session->run(sessionConfiguration(isRecording()), options);
+    const bool extends = mergeWithScan_ != nullptr;
+    if (extends) tracking_ = ar::Tracking::NotAvailable;   // it must find the place first
+    session->run(sessionConfiguration(isRecording()), {.resetTracking = extends, .resetSceneReconstruction = extends});
 }
 
 // ---- extending an earlier scan
 
-void ViewController::setMergeWithScan(std::shared_ptr<Scan> scan) {
-    mergeWithScan_ = std::move(scan);
+Result<void> ViewController::setMergeWithScan(std::shared_ptr<Scan> scan) {
+    std::optional<ar::WorldMap> map;
+    std::shared_ptr<Reference> mesh;
+    if (scan) {
+        const std::string sorry = "This scan can't be extended: ";
+        const fs::path file = scan->url / "world_map.arkit";
+        std::error_code error;
+        if (!fs::exists(file, error)) return Failure{sorry + "it has no world map to find its place by"};
+        auto read = ar::readWorldMap(file);
+        if (!read) return Failure{sorry + read.reason()};
+        map = *read;
+        if (appCaptureMode == AppCaptureMode::normal && !(mesh = earlierMesh(*scan))) return Failure{sorry + "its mesh can't be read"};
+    }
+    mergeWithScan_ = std::move(scan), initialWorldMap_ = map;
+    renderer.setMergeMesh(mesh);
     cancelExtendButtonHidden = !mergeWithScan_ || isRecording();
     view_.controlsChanged();
+    return {};
+}
+
+bool ViewController::isSynced() const {
+    return mergeWithScan_ && session->configuration().initialWorldMap && tracking_ == ar::Tracking::Normal;
 }
 
 void ViewController::cancelExtendScan() {
-    setMergeWithScan(nullptr);
-    initialWorldMap_.reset();
-    renderer.setMergeMesh(nullptr);
+    (void)setMergeWithScan(nullptr);
     renderer.setMergeCloud(nullptr);
     toggleReferenceCloudButtonHidden = true;
     view_.controlsChanged();
-}
-
-void ViewController::loadMergeScan() {
-    auto reference = std::make_shared<Reference>();
-    if (!simple_obj_load((mergeWithScan_->url / "export.obj").c_str(), reference->mesh)) return;
-    const Eigen::Matrix4f meshFromSession = mergeWithScan_->scanInfo ? mergeWithScan_->scanInfo->transformToWorldMap : Eigen::Matrix4f(Eigen::Matrix4f::Identity());
-    reference->transform = meshFromSession.inverse();
-    reference->isHidden = true;   // until the place is recognised
-    logFormat("Loaded merge scan with %zu vertices ", reference->mesh.numVertices());
-    renderer.setMergeMesh(std::move(reference));
 }
 
 void ViewController::loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix4f& first, const Eigen::Matrix4f& second) {
@@ -156,6 +175,7 @@ void ViewController::showReturnToOriginalLocationMessage() {
 void ViewController::toggleRecording(bool checkDisk) {
     if (saving_) return;
     if (!isRecording()) {
+        if (hasUnsavedRecording()) return showUnsaved();
         auto free = freeDiskSpaceInBytes();
         if (checkDisk && free && double(*free) / 1e9 < 0.75) {
             char message[200];
@@ -164,6 +184,8 @@ void ViewController::toggleRecording(bool checkDisk) {
             return;
         }
         if (mode_ != ScanMode::LowRes && mode_ != ScanMode::HighRes && mode_ != ScanMode::PointCloud) return;
+        if (mergeWithScan_ && mode_ == ScanMode::PointCloud) return view_.showAlert("Alert", "Points can't extend a scan", {{"OK"}});
+        if (mergeWithScan_ && !isSynced()) return showReturnToOriginalLocationMessage();
         if (!startRecording()) return;
     } else {
         stopRecording();
@@ -183,7 +205,8 @@ bool ViewController::startRecording() {
         // The old one stays until the new one is saved.
         exact = currentProject / ".initial_align";
         std::error_code ignored;
-        fs::remove_all(exact, ignored);
+        if (auto aside = uniqueNewScanURL(currentProject); journalState(exact) != JournalState::None && aside) fs::rename(exact, *aside, ignored);
+        else fs::remove_all(exact, ignored);
     } else if (appCaptureMode != AppCaptureMode::normal) {
         parent = currentProject;
     }
@@ -193,23 +216,33 @@ bool ViewController::startRecording() {
         view_.showAlert("Alert", "Can't make a folder for the scan in \"" + where.string() + "\"", {{"OK"}});
         return false;
     }
-    if (currentScan->scanInfo) {
-        currentScan->scanInfo->captureMode = mode_;
-        if (mode_ == ScanMode::HighRes) currentScan->scanInfo->captureResolution = renderer.voxel_size;
-    }
+    if (currentScan->scanInfo) currentScan->scanInfo->captureMode = mode_;
     recordStartDate_ = std::chrono::steady_clock::now();
-    unfinished_.reset();
     later(1.4, [this] { showCoverDotsMessage(); });
 
-    frameSaver.capturedFrames.clear();
-    frameSaver.currentFrameIndex = 0;
-    frameSaver.velocityPoses.clear();
-    frameSaver.configure(mode_);
-    frameSaver.currentScan = currentScan;
+    recording_ = std::make_shared<Recording>();
+    recording_->scan = currentScan;
+    recording_->mode = mode_;
+    recording_->voxelSize = renderer.voxel_size;
+    recording_->mask = renderer.depthMaskMode();
+    recording_->purpose = appCaptureMode;
+    recording_->project = currentProject;
+    recording_->earlier = mergeWithScan_;
+    recording_->reading = sessionConfiguration(true).depth;
+    frameSaver.begin(recording_);
     frameSaver.startLocationUpdates();
 
     renderer.releaseFusion();   // one may be left of a recording that saved nothing
     renderer.allocateParticlesBuffer();
+    renderer.setRecorder({
+        .fused = [this, recording = recording_, last = -1e9](const ar::Frame& frame, const OVFusion& engine) mutable {
+            if (frame.time - last < journalDepthInterval) return;
+            last = frame.time;
+            const ar::FrameContent::Depth* depth = frame.depth();
+            frameSaver.keepDepth(recording, frame, engine.maskedDepth({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera}));
+        },
+        .sampled = [this, recording = recording_](std::vector<ParticleUniforms> points) { frameSaver.keepPoints(recording, std::move(points)); },
+    });
     session->run(sessionConfiguration(true), {.resetSceneReconstruction = true});
     return true;
 }
@@ -218,8 +251,68 @@ void ViewController::stopRecording() {
     renderer.recordingState = RecordingState::recordingComplete;
     renderer.rgbLightness = renderer.tweenedRgbLightness = 1;
     frameSaver.stopCapture();
+    recording_->surface = session->takeReconstruction();
     saving_ = true;   // a start must wait for the save
-    later(0.15, [this] { finishRecording(); });
+    later(0.15, [this] { startSave(); });
+}
+
+// ---- saving
+
+void ViewController::startSave() {
+    saving_ = true;
+    view_.showProgress("Saving");
+    saveQueue_.async([this, recording = recording_] {
+        renderer.finish();
+        renderer.setRecorder({});
+        frameSaver.imageQueue.wait();   // the images come first
+        if (auto engine = renderer.takeFusion()) recording->engine = engine;
+        if (recording->mode == ScanMode::PointCloud) recording->points = renderer.particles();
+        auto saved = saveRecording(*recording, [this](const std::string& title) { later(0, [this, title] { view_.showProgress(title); }); });
+        later(0, [this, saved] { finishSave(saved); });
+    });
+}
+
+void ViewController::finishSave(const Result<SavedRecording>& saved) {
+    view_.hideProgress();
+    saving_ = false;
+    if (!saved) {
+        unsavedReason_ = saved.reason();
+        showUnsaved();
+        return view_.controlsChanged();
+    }
+    const AppCaptureMode purpose = recording_->purpose;
+    recording_.reset(), frameSaver.recording.reset();
+    currentScan = saved->scan;
+    if (!saved->notice.empty()) view_.showAlert("Alert", saved->notice, {{"OK"}});
+    if (currentScan) {
+        if (purpose != AppCaptureMode::normal) currentProject.clear();
+        cancelExtendScan();
+        view_.scanSaved(currentScan);
+    }
+    view_.controlsChanged();
+}
+
+void ViewController::showUnsaved() {
+    const std::string why = tellsOfFullDisk(unsavedReason_) ? "the disk is full" : unsavedReason_;
+    view_.showAlert("Alert", "The scan isn't saved: " + why, {{"Try Again", [this] { tryAgain(); }}, {"Cancel", [this] { leaveForLater(); }}});
+}
+
+void ViewController::tryAgain() {
+    if (hasUnsavedRecording()) startSave();
+}
+
+void ViewController::leaveForLater() {
+    if (!hasUnsavedRecording()) return;
+    // Its journal waits for the disk, and an engine is large: let go of them elsewhere.
+    frameSaver.recording.reset();
+    saveQueue_.async([recording = std::exchange(recording_, nullptr)]() mutable { recording.reset(); });
+    currentScan = nullptr;
+    view_.controlsChanged();
+}
+
+void ViewController::sessionDidFail(const std::string& reason) {
+    if (isRecording()) toggleRecording(false);
+    view_.showAlert("The AR session failed.", reason, {{"Restart Session", [this] { session->run(session->configuration(), {.resetSceneReconstruction = true}); }}});
 }
 
 void ViewController::showCoverDotsMessage() {
@@ -249,14 +342,21 @@ void ViewController::processFrame(const ar::FramePtr& frame) {
     if (frame->tracking != tracking_) updateTrackingStatus(*frame);
     if (frame->location) frameSaver.handleLocationUpdate(*frame->location);
     if (sessionFrameIndex_ % 6 == 0) OrientationDetector::shared().handleCameraPose(frame->worldFromCamera);
-    if (sessionFrameIndex_ % 2 == 0) {
+    if (sessionFrameIndex_ % 2 == 0 || frame->recorded) {
         frameSaver.addVelocityPose(*frame);
         if (isRecording()) {
+            if (!recording_->worldMap && frame->mapped) keepWorldMap();
             if (frameSaver.shouldSaveFrame(*frame)) frameSaver.saveFrame(frame, frameSaver.currentFrameIndex++, clockBegan_ + frame->time);
             updateScanFullProgress();
         }
     }
     ++sessionFrameIndex_;
+}
+
+// As soon as there is one: a killed recording can then be extended too.
+void ViewController::keepWorldMap() {
+    const auto map = recording_->worldMap = session->currentWorldMap();
+    if (map) frameSaver.imageQueue.async([recording = recording_, map] { if (recording->journal) recording->journal->add(*map); });
 }
 
 void ViewController::updateScanFullProgress() {
@@ -278,7 +378,7 @@ void ViewController::updateTrackingStatus(const ar::Frame& frame) {
     tracking_ = frame.tracking;
     const bool normal = tracking_ == ar::Tracking::Normal;
     status = normal ? defaultStatus : tracking_ == ar::Tracking::Relocalizing ? "Relocalizing" : tracking_ == ar::Tracking::Limited ? "Tracking limited" : "Bad Tracking";
-    if (normal && mergeWithScan_) {
+    if (normal && isSynced()) {
         view_.showToast("Scan Synced", 0.6);
         if (auto mesh = renderer.mergeMesh()) mesh->isHidden = false;
         if (auto cloud = renderer.mergeCloud()) cloud->isHidden = false;

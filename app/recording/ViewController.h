@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/recording/FrameSaver.h"
+#include "app/recording/Recording.h"
 #include "app/recording/Renderer.h"
-#include "core/geometry/SaveAnchorReturnInfo.h"
 #include "platform/ar/Session.h"
 #include "platform/queues/MainQueue.h"
 
@@ -39,8 +39,7 @@ public:
 /// hands it frames by `processFrame` and refreshes by `drawInMTKView`, and keeps the main queue going.
 class ViewController {
 public:
-    /// What a recording is for, and with that where it is stored.
-    enum class AppCaptureMode { normal, initialAlignmentToReference, augmentReferenceScan, captureNewProjectScan };
+    using AppCaptureMode = capture::AppCaptureMode;
     enum class LowResVizMode { transparentWireframe, gridMeshPurple };
 
     ViewController(std::unique_ptr<ar::Session> session, CaptureView& view);
@@ -59,7 +58,7 @@ public:
     bool scanFullProgressHidden = true;
     std::string referenceButtonTitle = "Hide Reference";
 
-    std::shared_ptr<Scan> currentScan;
+    std::shared_ptr<Scan> currentScan;          ///< of the last recording
     std::filesystem::path currentProject;       ///< its folder; empty without one
     AppCaptureMode appCaptureMode = AppCaptureMode::normal;
 
@@ -75,8 +74,9 @@ public:
     /// Comes on screen: runs the session, with the world map of the scan that is to be extended.
     void viewWillAppear();
 
-    /// The earlier scan that the next recording extends, or null.
-    void setMergeWithScan(std::shared_ptr<Scan> scan);
+    /// The earlier scan that the next recording extends, or null. Refused with a sentence for the user when its mesh or
+    /// its world map can't be used. `viewWillAppear` then lets the session look for its place.
+    Result<void> setMergeWithScan(std::shared_ptr<Scan> scan);
     const std::shared_ptr<Scan>& mergeWithScan() const { return mergeWithScan_; }
     void cancelExtendScan();
     void toggleReferenceCloud();
@@ -92,29 +92,28 @@ public:
     void resetTapped();
     /// Starts a recording, or stops the running one and saves it.
     void toggleRecording(bool checkDisk);
+    /// A recording whose save has failed. It is saved again by `tryAgain`, or left for later: its folder then keeps it, and
+    /// `finishRecording` makes the scan. A new recording waits for one or the other.
+    bool hasUnsavedRecording() const { return recording_ && !isRecording() && !saving_; }
+    void tryAgain();
+    void leaveForLater();
+
+    /// The session can't go on: what was recorded is saved, and the user may restart it.
+    void sessionDidFail(const std::string& reason);
 
     void processFrame(const ar::FramePtr& frame);
     void drawInMTKView();
 
 private:
-    struct Save;   ///< what a save works on, away from the main thread
-
     bool startRecording();
     void stopRecording();
-    void finishRecording();
     void startSave();
-    void finishSave(const std::shared_ptr<Save>& save);
-    std::string saveFusionScan(Save& save);
-    std::string saveMeshAnchorScan(Save& save);
-    std::string savePointCloudScan(Save& save);
-    std::string mergeWithPreviousScan(Save& save);
-    void orientScan(Save& save, float tolerance, float voxelSize);
-    void textureScan(Save& save);
-    void captureWorldMap(const Save& save);
-    void deleteEmptyScan();
-    std::string takeAlignmentPlace(std::shared_ptr<Scan>& scan);
+    void finishSave(const Result<SavedRecording>& saved);
+    void showUnsaved();
 
-    void loadMergeScan();
+    /// Whether the session has found the place of the scan that is to be extended.
+    bool isSynced() const;
+    void keepWorldMap();
     void updateScanFullProgress();
     void updateTrackingStatus(const ar::Frame& frame);
     void showCoverDotsMessage();
@@ -132,12 +131,10 @@ private:
     uint64_t sessionFrameIndex_ = 0, renderFrameIndex_ = 0;
     ar::Tracking tracking_ = ar::Tracking::NotAvailable;
     bool saving_ = false;
-    std::shared_ptr<Save> unfinished_;   ///< its mesh and frames are written, the end failed
+    std::shared_ptr<Recording> recording_;   ///< until it is saved or left for later
+    std::string unsavedReason_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     SerialQueue saveQueue_;   ///< ends first
 };
-
-/// Means of about 15 of the frames' positions on earth, for the scan's record.
-void fillScanInfoFromFrames(ScanInfo& info, const std::vector<CameraFrame>& frames);
 
 }

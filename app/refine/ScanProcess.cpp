@@ -77,13 +77,14 @@ ScanSize ScanSize::of(const Scan& scan) {
     }
     size.depthImages = int64_t(scan.numDepthImages());
     size.frameImages = int64_t(scan.numFrameImages());
+    size.depthThroughout = scan.hasDepthForAllFrames();
     for (const char* name : {"export.obj", "export_refined.obj"})
         if (size.surface <= 0 && present(scan.url / name)) size.surface = surfaceOf(scan.url / name);
     return size;
 }
 
 bool ScanSize::isRefineable() const {
-    return captureMode != ScanMode::TrueDepth && depthImages >= 1 && depthImages < AppSettings::maxRefineImages();
+    return captureMode != ScanMode::TrueDepth && depthImages >= 1 && depthThroughout && depthImages < AppSettings::maxRefineImages();
 }
 
 int64_t ScanSize::refinedFaces(float voxelSizeMM) const {
@@ -132,6 +133,8 @@ bool RefineScanProcess::canProcess(const ScanSize& scan) const {
 }
 
 Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
+    if (scan.numDepthImages() && !scan.hasDepthForAllFrames())
+        return Failure{"A part of this scan was captured without depth images and would get lost by refining"};
     RefineMeshArgs args;
     args.smoothing_iterations = smoothingIterations;
     args.simplification_fraction = simplificationFraction;

@@ -15,6 +15,7 @@ struct ScanSize {
     ScanMode captureMode = ScanMode::Unknown;
     int64_t faces = 1'000'000;   ///< of the captured mesh
     int64_t depthImages = 0, frameImages = 0;
+    bool depthThroughout = true; ///< not only for a part of the walk
     double surface = 0;          ///< square metres of the captured mesh
 
     static ScanSize of(const Scan& scan);

@@ -58,29 +58,37 @@ std::string CameraFrame::description() const {
     return head + matrixDescription(cameraPoseARFrame);
 }
 
-Result<void> CameraFrame::writeJSON(const fs::path& folder, int64_t index) const {
+json toJson(const CameraFrame& frame) {
     json record{
-        {"frame_index", index},
-        {"time", time},
-        {"cameraPoseARFrame", toArray(cameraPoseARFrame)},
-        {"intrinsics", toArray(intrinsics)},
-        {"projectionMatrix", toArray(projectionMatrix)},
-        {"motionQuality", motionQuality},
-        {"averageVelocity", averageVelocity},
-        {"averageAngularVelocity", averageAngularVelocity},
-        {"cameraGrain", cameraGrain},
-        {"exposureDuration", exposureDuration},
+        {"frame_index", frame.frame_index},
+        {"time", frame.time},
+        {"cameraPoseARFrame", toArray(frame.cameraPoseARFrame)},
+        {"intrinsics", toArray(frame.intrinsics)},
+        {"projectionMatrix", toArray(frame.projectionMatrix)},
+        {"motionQuality", frame.motionQuality},
+        {"averageVelocity", frame.averageVelocity},
+        {"averageAngularVelocity", frame.averageAngularVelocity},
+        {"cameraGrain", frame.cameraGrain},
+        {"exposureDuration", frame.exposureDuration},
     };
-    if (hasGPS)
+    if (frame.hasGPS)
         record.update({
             {"hasGPS", true},
-            {"latitude", latitude},
-            {"longitude", longitude},
-            {"altitude", altitude},
-            {"horizontalAccuracy", horizontalAccuracy},
-            {"verticalAccuracy", verticalAccuracy},
-            {"gpsTime", gpsTime},
+            {"latitude", frame.latitude},
+            {"longitude", frame.longitude},
+            {"altitude", frame.altitude},
+            {"horizontalAccuracy", frame.horizontalAccuracy},
+            {"verticalAccuracy", frame.verticalAccuracy},
+            {"gpsTime", frame.gpsTime},
         });
+    return record;
+}
+
+CameraFrame cameraFrameFromJson(const json& record) { return frameFrom(FrameRecord::from(record)); }
+
+Result<void> CameraFrame::writeJSON(const fs::path& folder, int64_t index) const {
+    json record = toJson(*this);
+    record["frame_index"] = index;
     auto written = writeJson(folder / frameFileName("frame", index, "json"), record);
     if (!written) logLine("err saving " + written.reason());
     return written;

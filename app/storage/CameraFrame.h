@@ -3,6 +3,7 @@
 #include "core/base/Result.h"
 
 #include <Eigen/Core>
+#include <nlohmann/json_fwd.hpp>
 
 #include <cstdint>
 #include <filesystem>
@@ -32,6 +33,10 @@ struct CameraFrame {
     /// Writes the record into `folder` as number `index`. A number that isn't finite is a failure.
     Result<void> writeJSON(const std::filesystem::path& folder, int64_t index) const;
 };
+
+/// The record as it is stored, and back. What is missing or of another kind gets its default.
+nlohmann::json toJson(const CameraFrame& frame);
+CameraFrame cameraFrameFromJson(const nlohmann::json& record);
 
 /// Writes the records, each numbered `frame_index` + `indexOffset`. Goes on after a failure and returns the first one.
 Result<void> saveCameraFrames(const std::filesystem::path& folder, const std::vector<CameraFrame>& frames, int64_t indexOffset = 0);

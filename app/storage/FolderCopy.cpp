@@ -1,6 +1,7 @@
 #include "app/storage/FolderCopy.h"
 
 #include "app/storage/FileExchange.h"
+#include "app/storage/JournalState.h"
 #include "app/storage/Scan.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
@@ -40,6 +41,7 @@ int renameToFree(const fs::path& from, const fs::path& to) {
 }
 
 Result<fs::path> Scan::duplicate() const {
+    if (journalState(url) != JournalState::None) return Failure{"The recording isn't finished yet"};
     auto candidate = [&](int i) { return fs::path(url.string() + "_" + std::to_string(i)); };
     auto nextFree = [&](int i) {
         std::error_code error;
@@ -76,6 +78,7 @@ Result<fs::path> Scan::duplicate() const {
 }
 
 Result<void> Scan::remove() const {
+    if (journalState(url) == JournalState::InUse) return Failure{"This scan is still being recorded or saved"};
     std::error_code error;
     try {
         // First out of sight in one step, so that no half of a scan is ever listed.

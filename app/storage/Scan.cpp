@@ -2,6 +2,7 @@
 
 #include "app/storage/AppSettings.h"
 #include "app/storage/FileExchange.h"
+#include "app/storage/JournalState.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
@@ -77,7 +78,7 @@ std::string coordinateText(double value) {
 
 std::shared_ptr<Scan> Scan::init(const fs::path& path) {
     settleExchange(path);
-    if (!firstPresent(path, {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"})) return nullptr;
+    if (!firstPresent(path, {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"}) && !present(journalFile(path))) return nullptr;
     Date created = fileDate(path, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
     std::error_code error;
     fs::path folder = fs::absolute(path, error).lexically_normal();
@@ -192,8 +193,22 @@ std::vector<fs::path> Scan::frameImageURLs() const {
 }
 
 bool Scan::hasDepthForAllFrames() const {
+    constexpr size_t longestGap = 4;   // frames
     auto depths = namesWith(url, "depth_", ".png"), records = namesWith(url, "frame_", ".json");
-    return depths && records && depths->size() == records->size();
+    if (!depths || !records || records->empty()) return false;
+    std::sort(depths->begin(), depths->end());
+    std::sort(records->begin(), records->end());
+    size_t lost = 0, gap = 0;
+    for (const std::string& record : *records) {
+        const std::string depth = "depth_" + record.substr(record.find("frame_") + 6, record.rfind(".json") - record.find("frame_") - 6) + ".png";
+        if (std::binary_search(depths->begin(), depths->end(), depth)) gap = 0;
+        else if (++lost; ++gap > longestGap) return false;
+    }
+    return lost * 20 <= records->size();
+}
+
+bool Scan::hasOnlyImages() const {
+    return !untexturedMeshURL() && !present(url / "textured_output.obj") && !present(url / "points.ply") && !present(journalFile(url)) && !countFiles("frame_", ".json");
 }
 
 bool Scan::hasDepthOffset() const {

@@ -30,7 +30,7 @@ public:
     const Date creationDate;
     std::optional<ScanInfo> scanInfo;  ///< absent when the folder has no readable record
 
-    /// Opens a folder; null when it holds no mesh, cloud or first depth image.
+    /// Opens a folder; null when it holds no mesh, cloud or first depth image, and no recording that isn't finished.
     static std::shared_ptr<Scan> init(const std::filesystem::path& path);
     /// Makes the folder of a new scan: `exact` when given, else one named by the time in `parent`
     /// (the documents folder when empty). Its record is written by the first `saveScanInfo`.
@@ -58,9 +58,12 @@ public:
     size_t numDepthImages() const { return countFiles("depth_", ".png"); }
     size_t numFrameImages() const { return countFiles("frame_", ".jpg"); }
     std::vector<std::filesystem::path> frameImageURLs() const;
+    /// Whether there is depth all along the walk, so that the whole scan can be fused again. A few lost images don't count.
     bool hasDepthForAllFrames() const;
     /// Whether the saved depth reads too far up close: the setting "useWeirdDepthOffset", except for the front camera.
     bool hasDepthOffset() const;
+    /// Whether there are only images: their poses got lost, and with them all that could be made of them.
+    bool hasOnlyImages() const;
     std::optional<GeoLocation> location() const;
     std::optional<std::string> gpsCoordinateString() const;  ///< "48.1,11.5"
     std::filesystem::path usdzURL() const;

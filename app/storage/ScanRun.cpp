@@ -1,6 +1,7 @@
 #include "app/storage/ScanRun.h"
 
 #include "app/storage/FileExchange.h"
+#include "app/storage/JournalState.h"
 
 #include <cerrno>
 #include <cstring>
@@ -46,6 +47,7 @@ ScanRun::ScanRun(ScanRun&&) noexcept = default;
 ScanRun::~ScanRun() = default;
 
 Result<ScanRun> ScanRun::begin(const Scan& scan) {
+    if (journalState(scan.url) != JournalState::None) return Failure{"The recording isn't finished yet"};
     settleExchange(scan.url);
     auto lock = std::make_unique<Lock>(scan.url);
     if (lock->busy) return Failure{"This scan is being processed already"};

@@ -106,6 +106,10 @@ Result<void> writeFile(const fs::path& path, std::string_view bytes) {
     return file.commit();
 }
 
+bool tellsOfFullDisk(std::string_view reason) {
+    return reason.ends_with(std::strerror(ENOSPC)) || reason.ends_with(std::strerror(EDQUOT));
+}
+
 void syncToDisk(const fs::path& folder) {
     int file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (file < 0) return;
@@ -145,7 +149,7 @@ Result<std::string> readFile(const fs::path& path) {
 
 bool isWorkingFile(const fs::path& path) {
     const std::string name = path.filename();
-    return name.starts_with(hiddenStart) || name == ".processing" || name == ".replaced";
+    return name.starts_with(hiddenStart) || name == ".processing" || name == ".replaced" || name == ".recording";
 }
 
 void removeAbandoned(const fs::path& folder) {

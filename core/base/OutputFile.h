@@ -54,6 +54,9 @@ Result<void> writeFile(const std::filesystem::path& path, std::string_view bytes
 /// what an exchange replaced. Copies, archives and listings leave these out. A new kind gets its name in here.
 bool isWorkingFile(const std::filesystem::path& path);
 
+/// Whether a failure to write means that there is no room left.
+bool tellsOfFullDisk(std::string_view reason);
+
 /// Deletes what killed programs left half-written in `folder` more than a day ago.
 void removeAbandoned(const std::filesystem::path& folder);
 

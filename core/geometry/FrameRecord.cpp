@@ -41,7 +41,10 @@ Result<FrameRecord> FrameRecord::read(const std::filesystem::path& path) {
     auto document = readJson(path);
     if (!document) return document.failure();
     if (!document->is_object()) return Failure{"\"" + path.string() + "\" is damaged: it holds no record"};
-    const json& stored = *document;
+    return from(*document);
+}
+
+FrameRecord FrameRecord::from(const json& stored) {
     FrameRecord record;
     if (const json* index = jsonMember(stored, "frame_index")) record.frame_index = jsonInteger(*index);
     readNumber(stored, "time", record.time);

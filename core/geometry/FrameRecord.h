@@ -3,6 +3,7 @@
 #include "core/base/Pixels.h"
 
 #include <Eigen/Core>
+#include <nlohmann/json_fwd.hpp>
 #include <optional>
 
 /// What the record of a captured frame, "frame_00000.json", tells. What it lacks, or holds as another kind
@@ -19,6 +20,7 @@ struct FrameRecord {
 
     /// Fails when the file can't be read or holds no object.
     static Result<FrameRecord> read(const std::filesystem::path& path);
+    static FrameRecord from(const nlohmann::json& object);
 
     /// Why this can't be the camera of a photograph of that size, in a few words; empty when it can. The pose must be
     /// rigid, the focal lengths and the principal point those of a lens that sees the picture.

@@ -22,7 +22,7 @@ float floorBelowCeiling(const std::vector<float>& positions, float estimated) {
 }
 }
 
-SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, const std::string& path, bool centerMesh) {
+SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, const std::string& path, bool centerMesh, const Job& job) {
     SimpleMesh room;
     for (const MeshAnchor& anchor : anchors) {
         SimpleMesh part;
@@ -40,6 +40,7 @@ SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, con
     auto written = writeObj(path, room.mesh, {"# " + std::string(productAddress) + " \n", ObjNumbers::Thousandths, "\n\n"});
     if (!written) {
         logFormat("[Error] Could not open obj file %s", written.reason().c_str());
+        job.fail(written.reason());
         return {};
     }
     info.numVerts = room.numVertices();

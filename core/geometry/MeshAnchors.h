@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Job.h"
 #include "core/geometry/SaveAnchorReturnInfo.h"
 
 #include <Eigen/Core>
@@ -16,4 +17,5 @@ struct MeshAnchor {
 
 /// Writes all anchors into one OBJ file in world coordinates. With `centerMesh` the floor comes to
 /// y = 0 and the middle over the origin; the result's `offset` tells how far that moved the vertices.
-SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, const std::string& path, bool centerMesh);
+/// `job` has the reason of a failure.
+SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, const std::string& path, bool centerMesh, const Job& job = {});

@@ -57,6 +57,9 @@ public:
     float cameraGrain = 0;                                  ///< 0 to 1
     Tracking tracking = Tracking::Limited;
     bool mapped = false;                                    ///< the surroundings are known well enough for a world map
+    bool recorded = false;                                  ///< was kept by an earlier recording: the next one keeps it again
+    bool elsewhere = false;                                 ///< the camera didn't get here from where the last frame was
+    bool hasCamera = true;                                  ///< false: no frame of the session has a colour image
     std::optional<Location> location;                       ///< a fix that arrived with this frame
     std::vector<std::shared_ptr<const MeshAnchor>> meshAnchors;
     DepthReading depthReading;
@@ -87,11 +90,20 @@ public:
         int imageWidth = 0, imageHeight = 0;
         float exposureDuration = 0, cameraGrain = 0;
         std::optional<Location> location;
+        bool recorded = false, elsewhere = false, hasCamera = true;   ///< see Frame
         std::shared_ptr<const FrameContent> content;
     };
     virtual ~FrameSource() = default;
     virtual std::string place() const = 0;   ///< a world map counts only where it was made
     virtual std::optional<Moment> next() = 0;
+    /// Whether its poses are known from the first frame on, so that a session needn't find its way first.
+    virtual bool isTracked() const { return false; }
+    /// Why there is no next frame, in a sentence; empty when the source has simply ended.
+    virtual std::string failure() const { return {}; }
+    /// Frames that couldn't be used and were left out.
+    virtual size_t leftOut() const { return 0; }
+    /// After a failure: begins again.
+    virtual void restart() {}
 };
 
 /// The fix that a receiver in a simulated scene reports.
@@ -107,7 +119,8 @@ struct SimulatedWalk {
 };
 std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
 
-/// A saved scan with depth, at its recorded times. Each frame comes twice.
+/// A saved scan's frames with depth, at their recorded times. Those of an extended scan, which has several
+/// recordings, come one recording after the other.
 Result<std::unique_ptr<FrameSource>> replayedSource(const std::filesystem::path& scan);
 
 }

@@ -27,6 +27,11 @@ SceneReconstruction::Anchors SceneReconstruction::anchors() const {
     return anchors_;
 }
 
+SceneReconstruction::Anchors SceneReconstruction::finish() {
+    queue_.sync([this] { extract(); });
+    return anchors();
+}
+
 void SceneReconstruction::integrate(const Frame& frame) {
     const FrameContent::Depth* measured = frame.depth();
     if (!measured) return;

@@ -16,8 +16,10 @@ public:
 
     /// Takes a frame in on a thread of its own; drops it while that is busy, unless `wait` is set.
     void add(const FramePtr& frame, bool wait);
-    /// The latest pieces.
+    /// The latest pieces; they follow the frames by up to half a second.
     Anchors anchors() const;
+    /// The pieces with everything that was taken in.
+    Anchors finish();
 
 private:
     void integrate(const Frame& frame);

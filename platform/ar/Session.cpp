@@ -11,7 +11,6 @@
 namespace ar {
 namespace {
 constexpr uint64_t settling = 8;         // frames until tracking is good
-constexpr uint64_t recognising = 24;     // frames until a known place is recognised
 constexpr uint64_t mapping = 60;         // frames of good tracking until the place is mapped
 constexpr uint64_t reconstructEvery = 4; // frames
 
@@ -54,11 +53,12 @@ Session::~Session() = default;
 void Session::run(const Configuration& configuration, const Options& options) {
     const bool sameMap = configuration.initialWorldMap && configuration_.initialWorldMap &&
                          configuration.initialWorldMap->placeFromWorld == configuration_.initialWorldMap->placeFromWorld;
+    if (!source_->failure().empty()) source_->restart();
     if (options.resetTracking) frames_ = normalFrames_ = 0;
     if (configuration.initialWorldMap && (!sameMap || options.resetTracking)) relocalizing_ = true, frames_ = normalFrames_ = 0;
     if (!configuration.initialWorldMap) relocalizing_ = false;
     if (!configuration.sceneReconstruction) reconstruction_.reset();
-    else if (!reconstruction_ || options.resetSceneReconstruction) reconstruction_ = std::make_unique<SceneReconstruction>();
+    else if (!reconstruction_ || options.resetSceneReconstruction) reconstruction_ = std::make_shared<SceneReconstruction>();
     configuration_ = configuration;
 }
 
@@ -66,10 +66,11 @@ FramePtr Session::next() {
     std::optional<FrameSource::Moment> moment = source_->next();
     if (!moment) return nullptr;
     ++frames_;
-    if (relocalizing_ && frames_ >= recognising && configuration_.initialWorldMap->place == source_->place()) {
+    const bool tracked = source_->isTracked();
+    if (relocalizing_ && hasLookedAround() && configuration_.initialWorldMap->place == source_->place()) {
         placeFromWorld_ = configuration_.initialWorldMap->placeFromWorld;
         relocalizing_ = false;
-        if (reconstruction_) reconstruction_ = std::make_unique<SceneReconstruction>();   // the old one lies elsewhere
+        if (reconstruction_) reconstruction_ = std::make_shared<SceneReconstruction>();   // the old one lies elsewhere
     }
     auto frame = std::make_shared<Frame>();
     frame->time = moment->time;
@@ -77,14 +78,15 @@ FramePtr Session::next() {
     frame->intrinsics = moment->intrinsics, frame->projection = moment->projection;
     frame->imageWidth = moment->imageWidth, frame->imageHeight = moment->imageHeight;
     frame->exposureDuration = moment->exposureDuration, frame->cameraGrain = moment->cameraGrain;
-    frame->tracking = relocalizing_ ? Tracking::Relocalizing : frames_ < settling ? Tracking::Limited : Tracking::Normal;
+    frame->tracking = relocalizing_ ? Tracking::Relocalizing : frames_ < settling && !tracked ? Tracking::Limited : Tracking::Normal;
     normalFrames_ = frame->tracking == Tracking::Normal ? normalFrames_ + 1 : 0;
-    frame->mapped = normalFrames_ >= mapping;
+    frame->mapped = normalFrames_ >= (tracked ? 1 : mapping);
+    frame->recorded = moment->recorded, frame->elsewhere = moment->elsewhere, frame->hasCamera = moment->hasCamera;
     frame->location = moment->location;
     frame->depthReading = configuration_.depth;
     frame->content = moment->content;
     if (reconstruction_) {
-        if (frame->tracking == Tracking::Normal && frames_ % reconstructEvery == 0) reconstruction_->add(frame, !keepsPace_);
+        if (frame->tracking == Tracking::Normal && (frame->recorded || frames_ % reconstructEvery == 0)) reconstruction_->add(frame, !keepsPace_);
         frame->meshAnchors = reconstruction_->anchors();
     }
     return current_ = frame;

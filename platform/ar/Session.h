@@ -36,8 +36,14 @@ public:
     void run(const Configuration& configuration, const Options& options);
     const Configuration& configuration() const { return configuration_; }
 
-    /// The next frame; null when the source has ended.
+    /// The next frame; null when the source has ended, or failed.
     FramePtr next();
+    /// Why the session can't go on; empty while it can, and at the source's regular end. `run` tries again.
+    std::string failure() const { return source_->failure(); }
+    /// Damaged frames that the source has left out.
+    size_t framesLeftOut() const { return source_->leftOut(); }
+    /// Whether there was time enough to recognise a known place.
+    bool hasLookedAround() const { return source_->isTracked() ? frames_ > 0 : frames_ >= recognising; }
     const FramePtr& currentFrame() const { return current_; }
 
     /// At the sensor's pace, the mesh anchors follow as fast as they can. Otherwise every frame waits for them.
@@ -46,12 +52,18 @@ public:
     /// Nothing until the surroundings are mapped.
     std::optional<WorldMap> currentWorldMap() const;
 
+    /// Hands over what was reconstructed; its last mesh anchors come by `finish`. The session then has none
+    /// until it is run again. Null without reconstruction.
+    std::shared_ptr<SceneReconstruction> takeReconstruction() { return std::move(reconstruction_); }
+
 private:
+    static constexpr uint64_t recognising = 24;   ///< frames until a known place is recognised
+
     std::unique_ptr<FrameSource> source_;
     Configuration configuration_;
     Eigen::Matrix4f placeFromWorld_;
     FramePtr current_;
-    std::unique_ptr<SceneReconstruction> reconstruction_;
+    std::shared_ptr<SceneReconstruction> reconstruction_;
     uint64_t frames_ = 0;        ///< since tracking began
     uint64_t normalFrames_ = 0;  ///< with good tracking
     bool relocalizing_ = false, keepsPace_ = false;

@@ -1,4 +1,4 @@
-#include "app/recording/ViewController.h"
+#include "app/recording/SessionDriver.h"
 
 #include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
@@ -75,23 +75,12 @@ protected:
         screen.saved = nullptr;
         controller = std::make_unique<ViewController>(std::make_unique<ar::Session>(std::move(source), 5 + uint32_t(bool(extended))), screen);
         controller->scanModeSelected(mode);
-        if (extended) controller->setMergeWithScan(extended);
+        EXPECT_TRUE(controller->setMergeWithScan(extended));
         controller->viewWillAppear();
     }
     void settle() { MainQueue::shared().runUntil([&] { return !controller->isSaving(); }); }
     /// Records until the source ends, and saves.
-    void record() {
-        while (ar::FramePtr frame = controller->session->next()) {
-            controller->processFrame(frame);
-            for (int refresh = 0; refresh < 2; ++refresh) controller->drawInMTKView();
-            controller->renderer.finish();
-            if (!controller->isRecording() && frame->tracking == ar::Tracking::Normal) controller->toggleRecording(false);
-            MainQueue::shared().runDue();
-            while (controller->frameSaver.isFull()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        if (controller->isRecording()) controller->toggleRecording(false);
-        settle();
-    }
+    void record() { SessionDriver(*controller, {.checksDisk = false}).run([] { return true; }); }
     /// Median distance of the scan's mesh, or cameras' depth, to the true surface, metres.
     static float error(const Scan& scan) {
         auto map = ar::readWorldMap(scan.url / "world_map.arkit");
@@ -192,12 +181,8 @@ TEST_F(Capture, PointCloudIsSavedAndReplaysAsAnything) {
 TEST_F(Capture, UnwritableMeshCostsNothingAndCanBeSavedLater) {
     for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes}) {
         open(std::make_unique<Wall>(), mode);
-        while (ar::FramePtr frame = controller->session->next()) {
-            controller->processFrame(frame);
-            for (int refresh = 0; refresh < 2; ++refresh) controller->drawInMTKView();
-            controller->renderer.finish();
-            if (!controller->isRecording() && frame->tracking == ar::Tracking::Normal) controller->toggleRecording(false);
-        }
+        SessionDriver driver(*controller, {.checksDisk = false});
+        while (driver.step() != SessionDriver::Step::Ended) {}
         const fs::path mesh = controller->currentScan->url / "export.obj";
         fs::create_directories(mesh / "in the way");
         controller->toggleRecording(false);
@@ -260,12 +245,14 @@ TEST(FrameSaver, KeepsFramesByTheSessionsClock) {
         int kept;
     };
     // 3 seconds, every second frame handled
-    for (const Case& c : {Case{ScanMode::LowRes, 190, 16}, {ScanMode::HighRes, 500, 6}, {ScanMode::LowRes, 100, 23}}) {
+    for (const Case& c : {Case{ScanMode::LowRes, 200, 16}, {ScanMode::LowRes, 500, 17}, {ScanMode::HighRes, 500, 6}, {ScanMode::LowRes, 100, 23}}) {
         ar::Session session(std::make_unique<Wall>(), 1);
         session.run({}, {});
         FrameSaver saver;
         saver.updateFrameIntervals(c.imageInterval);
-        saver.configure(c.mode);
+        const auto recording = std::make_shared<Recording>();
+        recording->mode = c.mode;
+        saver.begin(recording);
         int kept = 0, number = 0;
         while (ar::FramePtr frame = session.next())
             if (number++ % 2 == 0) {
@@ -273,8 +260,9 @@ TEST(FrameSaver, KeepsFramesByTheSessionsClock) {
                 if (saver.shouldSaveFrame(*frame)) saver.saveFrame(frame, kept++, frame->time);
             }
         EXPECT_EQ(kept, c.kept) << int(c.mode) << " " << c.imageInterval;
-        EXPECT_EQ(saver.capturedFrames[0].motionQuality, 1);
-        EXPECT_NEAR(saver.capturedFrames[1].averageVelocity, 0.05, 0.01);
+        saver.imageQueue.wait();
+        EXPECT_EQ(recording->frames[0].motionQuality, 1);
+        EXPECT_NEAR(recording->frames[1].averageVelocity, 0.05, 0.01);
     }
 }
 

@@ -1,38 +1,78 @@
-#include "app/recording/ViewController.h"
+#include "app/recording/SessionDriver.h"
 #include "app/storage/AppSettings.h"
-#include "core/base/Log.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
 #include <algorithm>
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <nlohmann/json.hpp>
+#include <poll.h>
+#include <unistd.h>
 
 using namespace capture;
 
 namespace {
+volatile std::sig_atomic_t stopAsked = 0;
+
+/// Ctrl-C, SIGTERM and a closed terminal all stop the recording and save it. A second signal ends the program at once; the
+/// journal then keeps the recording.
+void stopOnSignals() {
+    stopAsked = 0;
+    for (int signal : {SIGINT, SIGTERM, SIGHUP})
+        std::signal(signal, [](int caught) {
+            if (stopAsked && caught != SIGHUP) _exit(128 + caught);   // a closed terminal often tells it twice
+            stopAsked = 1;
+        });
+    std::signal(SIGPIPE, SIG_IGN);   // nobody may be there to read
+}
+
 /// Prints what a window would show, and remembers how it ended.
 class Terminal final : public CaptureView {
 public:
     std::shared_ptr<Scan> saved;
-    std::string failure;
+    std::string refusal;          ///< why it doesn't record
+    std::string sessionFailure;   ///< why the session ended
+    std::string unsaved;          ///< why the scan isn't saved
+    std::string notice;           ///< what else was said
 
-    void showAlert(const std::string&, const std::string& message, const std::vector<AlertAction>& actions) override {
-        std::string line = oneLine(message);
-        if (actions.size() > 1) failure = line;   // nobody is there to choose
-        else say(line), last_ = line;
+    void showAlert(const std::string& title, const std::string& message, const std::vector<AlertAction>& actions) override {
+        const std::string line = oneLine(message);
+        if (title == "The AR session failed.") sessionFailure = line;
+        else if (title == "Low Disk Space") refusal = line + ". --anyway records all the same";
+        else if (actions.size() > 1) unsaved = line;
+        else notice = line;
     }
     void showBanner(const std::string&, const std::string& text, double) override { say(text); }
     void showToast(const std::string& text, double) override { say(oneLine(text)); }
     void scanSaved(const std::shared_ptr<Scan>& scan) override { saved = scan; }
-    const std::string& last() const { return last_; }
 
-private:
     static void say(const std::string& text) {
         if (!wantsJson()) std::fprintf(stderr, "%s\n", text.c_str());
     }
-    std::string last_ = "The recording is empty";
 };
+
+/// Until the recording is saved: whoever sits at the terminal makes room and tries again.
+void saveUntilDone(ViewController& controller, const Terminal& terminal) {
+    while (controller.hasUnsavedRecording()) {
+        const std::filesystem::path folder = controller.currentScan->url;
+        bool again = isatty(STDIN_FILENO) && isatty(STDERR_FILENO);
+        if (again) {
+            std::fprintf(stderr, "%s. Make room, then press Enter\n", terminal.unsaved.c_str());
+            stopOnSignals();
+            pollfd input{STDIN_FILENO, POLLIN, 0};
+            char line[256];
+            again = poll(&input, 1, -1) == 1 && !stopAsked && read(STDIN_FILENO, line, sizeof line) > 0;
+        }
+        if (!again) {
+            controller.leaveForLater();
+            throw CommandError(terminal.unsaved + ". Everything recorded is kept in \"" + folder.string() + "\"; \"orvalis process " + folder.filename().string() + "\" finishes it");
+        }
+        controller.tryAgain();
+        MainQueue::shared().runUntil([&] { return !controller.isSaving(); });
+    }
+}
 
 std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
     if (arguments.has("replay")) {
@@ -62,11 +102,7 @@ void run(const Arguments& arguments) {
     else if (modeName == "HighRes") mode = ScanMode::HighRes;
     else if (modeName == "PointCloud") mode = ScanMode::PointCloud;
     else throw UsageError("--mode is LowRes, HighRes or PointCloud");
-    std::shared_ptr<Scan> earlier;
-    if (arguments.has("extend")) {
-        earlier = openScan(arguments.text("extend"));
-        if (!std::filesystem::exists(earlier->url / "world_map.arkit")) throw CommandError("The scan \"" + arguments.text("extend") + "\" has no world map to extend it by");
-    }
+    if (arguments.has("extend") && mode == ScanMode::PointCloud) throw UsageError("Points can't extend a scan: --extend needs another --mode");
     const std::filesystem::path pictures = arguments.text("live-png");
     if (!pictures.empty()) {
         std::error_code error;
@@ -75,51 +111,43 @@ void run(const Arguments& arguments) {
     }
 
     Terminal terminal;
-    const Job job = terminalJob("Capturing");
     ViewController controller(std::make_unique<ar::Session>(source(arguments)), terminal);
     controller.scanModeSelected(mode);
-    if (earlier) controller.setMergeWithScan(earlier);
+    if (arguments.has("extend"))
+        if (auto extended = controller.setMergeWithScan(openScan(arguments.text("extend"))); !extended) throw CommandError(extended.reason());
     std::atomic<int> second = -1;
+    std::string pictureFailure;
     if (!pictures.empty())
         controller.renderer.setViewer({[&](const ar::Frame& frame) { return int(frame.time / 2) != second; }, [&](const Pixels8& picture, const ar::Frame& frame) {
             second = int(frame.time / 2);
             char name[40];
             std::snprintf(name, sizeof name, "live_%04d.png", int(frame.time));
-            if (auto written = writePng(pictures / name, picture); !written) logLine(written.reason());
+            if (auto written = writePng(pictures / name, picture); !written) pictureFailure = written.reason();
         }});
     controller.viewWillAppear();
 
-    const bool live = arguments.has("live");
-    controller.session->setKeepsPace(live);
-    MainQueue& queue = MainQueue::shared();
-    const double began = monotonicTime(), whole = arguments.number("seconds", 60, 0, 3600);
-    while (ar::FramePtr frame = controller.session->next()) {
-        controller.processFrame(frame);
-        // The display refreshes twice a frame; the fusion's view uses every second of them.
-        for (int refresh = 0; refresh < (mode == ScanMode::HighRes ? 2 : 1); ++refresh) controller.drawInMTKView();
-        if (!live) controller.renderer.finish();
-        if (!controller.isRecording() && !controller.isSaving() && terminal.failure.empty() && !controller.recordButtonBusy && frame->tracking == ar::Tracking::Normal) {
-            if (frame->time > 0 && controller.frameSaver.currentFrameIndex > 0) break;   // the volume was full
-            controller.recordTapped();
-        }
-        if (!terminal.failure.empty()) throw CommandError(terminal.failure);
-        queue.runDue();
-        while (controller.frameSaver.isFull()) queue.runDue(), std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        if (live) {
-            bool due = false;
-            queue.after(began + frame->time + 1.0 / 30 - monotonicTime(), [&] { due = true; });
-            queue.runUntil([&] { return due; });
-        }
-        if (!job.report(float(std::min(0.9, 0.9 * frame->time / std::max(whole, 1.0))))) break;
+    const Job job = terminalJob("Capturing");
+    stopOnSignals();
+    const double seconds = arguments.number("seconds", 0, 0, 3600), whole = seconds > 0 ? seconds : 60;
+    SessionDriver driver(controller, {.live = arguments.has("live"), .checksDisk = !arguments.has("anyway"), .seconds = seconds});
+    driver.run([&] { return !stopAsked && job.report(float(std::min(0.9, 0.9 * driver.time() / whole))); });
+    saveUntilDone(controller, terminal);
+    controller.renderer.finish();
+
+    if (!terminal.refusal.empty()) throw CommandError(terminal.refusal);
+    if (const size_t damaged = controller.session->framesLeftOut()) Terminal::say(std::to_string(damaged) + " damaged frames were left out");
+    if (!terminal.saved) {
+        if (!terminal.sessionFailure.empty()) throw CommandError(terminal.sessionFailure);
+        if (arguments.has("extend") && !driver.hasStarted())
+            throw CommandError(controller.session->hasLookedAround() ? "This isn't the place of the earlier scan" : "There was too little time to recognise the place of the earlier scan");
+        throw CommandError(terminal.notice.empty() ? "The recording is empty" : terminal.notice);
     }
-    if (earlier && !controller.isRecording() && !controller.isSaving() && !terminal.saved) throw CommandError("This isn't the place of the earlier scan");
-    if (controller.isRecording()) controller.toggleRecording(false);
-    queue.runUntil([&] { return !controller.isSaving(); });
-    if (!terminal.failure.empty()) throw CommandError(terminal.failure);
-    if (!terminal.saved) throw CommandError(terminal.last());
+    if (!terminal.notice.empty()) Terminal::say(terminal.notice);
     job.report(1);
     if (wantsJson()) printJson(describe(*terminal.saved));
     else std::puts(terminal.saved->url.c_str());
+    if (!terminal.sessionFailure.empty()) throw CommandError("Only a part is saved. " + terminal.sessionFailure);
+    if (!pictureFailure.empty()) throw CommandError("The scan is saved, but not all live pictures: " + pictureFailure);
 }
 }
 
@@ -131,6 +159,7 @@ const Command captureCommand{
      {"mode", "MODE", "LowRes for places, HighRes for objects, or PointCloud; LowRes if not given"},
      {"extend", "SCAN", "adds to an earlier scan of the same place"},
      {"seconds", "N", "how long to walk; the whole scene if not given"},
+     {"anyway", "", "records although the disk is nearly full"},
      {"live", "", "keeps the sensor's pace instead of running as fast as it can"},
      {"live-png", "DIR", "writes the live view every two seconds"}},
     run};

@@ -21,7 +21,7 @@ void remove(const Arguments& arguments) {
 }
 
 void rename(const Arguments& arguments) {
-    auto scan = openScan(arguments.words[0]);
+    auto scan = openRecord(arguments.words[0]);
     const std::string& title = arguments.words[1];
     if (collapsedWhitespace(title).empty()) throw UsageError("The title must not be empty");
     if (!scan->scanInfo) scan->scanInfo = scanInfoFromJson({});  // a scan of another program

@@ -31,7 +31,7 @@ std::unique_ptr<IFusion> engineFor(const DepthFrame& first, bool dense) {
 
 void fuse(const Arguments& arguments) {
     if (!arguments.has("out")) throw UsageError("Say where the mesh goes: --out FILE");
-    const auto scan = findScan(arguments.words[0]);
+    const auto scan = openModel(arguments.words[0]);
     const Job job = terminalJob("Fusing");
     LoadedFrames frames = LoadAll(scan->url);
     std::erase_if(frames, [](const FrameData& frame) { return frame.depthPath.empty(); });

@@ -14,11 +14,12 @@ const char* name(ScanMode mode) {
 void line(const char* label, const std::string& value) { std::printf("%-12s %s\n", label, value.c_str()); }
 
 void show(const Arguments& arguments) {
-    auto scan = openScan(arguments.words[0]);
+    auto scan = openRecord(arguments.words[0]);
     if (wantsJson()) return printJson(describe(*scan));
     ScanInfo info = scan->scanInfo.value_or(ScanInfo());
     if (info.title) line("Title", oneLine(*info.title));
     line("Folder", scan->url);
+    if (const std::string state = recordingState(*scan); !state.empty()) line("State", state);
     line("Created", dateText(scan->creationDate));
     line("Captured as", name(info.captureMode));
     auto mesh = scan->meshURL();

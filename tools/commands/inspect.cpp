@@ -11,7 +11,7 @@ void inspect(const Arguments& arguments) {
     if (out.empty()) throw UsageError("Say where the pictures and meshes go: --out DIR");
     const auto run = engine == "hashed" ? inspectHashed : engine == "dense" ? inspectDense : engine == "grid" ? inspectGrid : nullptr;
     if (!run) throw UsageError("There is no engine \"" + engine + "\": choose hashed, dense or grid");
-    const auto scan = findScan(arguments.words[0]);
+    const auto scan = openModel(arguments.words[0]);
     if (auto done = run(scan->url, scan->hasDepthOffset(), out, terminalJob("Inspecting")); !done) throw CommandError(done.reason());
     if (wantsJson()) return printJson({{"folder", out}, {"engine", engine}});
     std::printf("Inspected the fusion: %s\n", out.c_str());

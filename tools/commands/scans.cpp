@@ -8,6 +8,10 @@
 #include <cstdio>
 
 namespace {
+std::string noted(const std::string& title, const std::string& state) {
+    return state.empty() ? title : title + (title.empty() ? "(" : " (") + state + ")";
+}
+
 void list(const Arguments& arguments) {
     std::error_code error;
     if (arguments.has("documents") && !std::filesystem::is_directory(documentsFolder(), error))
@@ -34,7 +38,7 @@ void list(const Arguments& arguments) {
         ScanInfo info = scan->scanInfo.value_or(ScanInfo());
         std::printf("%-*s  %-16s  %10lld  %6zu  %s%s\n", int(width), oneLine(scan->url.filename()).c_str(),
                     dateText(scan->creationDate).c_str(), static_cast<long long>(info.numFaces), scan->numFrameImages(),
-                    info.isFavorite == 1 ? "★ " : "", oneLine(info.title.value_or("")).c_str());
+                    info.isFavorite == 1 ? "★ " : "", noted(oneLine(info.title.value_or("")), recordingState(*scan)).c_str());
     }
 }
 }

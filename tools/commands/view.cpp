@@ -46,7 +46,7 @@ Model load(const std::string& name) {
         if (extension != ".obj" && extension != ".ply") throw UsageError("Only scans, OBJ and PLY files can be shown, not \"" + name + "\"");
         return loadFile(name);
     }
-    const auto scan = findScan(name);
+    const auto scan = openModel(name);
     auto file = scan->meshURL();
     if (!file && fs::exists(scan->url / "points.ply")) file = scan->url / "points.ply";
     if (!file) throw CommandError("Could not find a model file in \"" + name + "\"");

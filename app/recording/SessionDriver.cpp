@@ -1,0 +1,54 @@
+#include "app/recording/SessionDriver.h"
+
+#include <chrono>
+#include <thread>
+
+namespace capture {
+
+SessionDriver::SessionDriver(ViewController& controller, Options options) : controller_(controller), options_(options) {
+    controller.session->setKeepsPace(options.live);
+}
+
+SessionDriver::Step SessionDriver::step() {
+    if (controller_.frameSaver.isFull()) return Step::Held;
+    if (started_ && !controller_.isRecording()) return Step::Ended;   // the volume was full, or the disk
+    const ar::FramePtr frame = controller_.session->next();
+    if (!frame) {
+        if (const std::string reason = controller_.session->failure(); !reason.empty()) controller_.sessionDidFail(reason);
+        return Step::Ended;
+    }
+    if (options_.seconds > 0 && frame->time > options_.seconds) return Step::Ended;
+    time_ = frame->time;
+    controller_.processFrame(frame);
+    // The display refreshes twice a frame; the fusion's view uses every second of them.
+    for (int refresh = 0; refresh < (controller_.mode() == ScanMode::HighRes ? 2 : 1); ++refresh) controller_.drawInMTKView();
+    if (!options_.live) controller_.renderer.finish();
+    if (options_.records && !started_ && !controller_.isSaving() && frame->tracking == ar::Tracking::Normal) {
+        controller_.toggleRecording(options_.checksDisk);
+        started_ = controller_.isRecording();
+        if (!started_) return Step::Ended;   // refused, and told why
+    }
+    return Step::Frame;
+}
+
+void SessionDriver::run(const std::function<bool()>& goesOn) {
+    MainQueue& queue = MainQueue::shared();
+    const double began = monotonicTime();
+    for (Step last = Step::Frame; last != Step::Ended && goesOn();) {
+        last = step();
+        queue.runDue();
+        if (last == Step::Held) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        if (last != Step::Frame || !options_.live) continue;
+        bool due = false;
+        queue.after(began + time_ + 1.0 / 30 - monotonicTime(), [&] { due = true; });
+        queue.runUntil([&] { return due; });
+    }
+    finish();
+}
+
+void SessionDriver::finish() {
+    if (controller_.isRecording()) controller_.toggleRecording(false);
+    MainQueue::shared().runUntil([&] { return !controller_.isSaving(); });
+}
+
+}

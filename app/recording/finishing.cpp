@@ -1,0 +1,161 @@
+// What is done with recordings whose program was killed.
+#include "app/recording/Journal.h"
+#include "app/recording/PointRing.h"
+#include "app/storage/JournalState.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "platform/preferences/Folders.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace capture {
+namespace {
+/// A saved frame's depth, as the sensor gave it.
+struct SavedDepth final : ar::FrameContent {
+    std::optional<Depth> kept;
+    bool hasColour() const override { return false; }
+    Pixels8 colour(int) const override { return {}; }
+    std::optional<Depth> depth(const ar::DepthReading&) const override { return kept; }
+};
+
+std::optional<ar::FrameContent::Depth> readDepth(const fs::path& scan, int64_t index) {
+    auto stored = readImage16(scan / frameFileName("depth", index, "png"));
+    if (!stored) return {};
+    ar::FrameContent::Depth depth{PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), {}};
+    for (size_t i = 0; i < stored->data.size(); ++i) depth.metres.data[i] = float(stored->data[i]) / 1000;
+    if (auto levels = readImage(scan / frameFileName("conf", index, "png"), 1); levels && levels->data.size() == stored->data.size()) depth.confidence = std::move(*levels);
+    return depth;
+}
+
+/// Whether the file is a picture: a power cut can leave an empty one.
+bool isPicture(const fs::path& path) { return bool(readImageSize(path)); }
+
+/// Takes away what a broken save has left, and frames that didn't reach the disk.
+void clear(Recording& recording) {
+    const fs::path& folder = recording.scan->url;
+    std::set<std::string> wanted{"info.json", "thumb_00000.jpg"};
+    std::erase_if(recording.frames, [&](const CameraFrame& frame) {
+        bool any = false;
+        for (const auto& [kind, extension] : {std::pair{"frame", "jpg"}, {"depth", "png"}, {"conf", "png"}}) {
+            const std::string name = frameFileName(kind, frame.frame_index, extension);
+            if (isPicture(folder / name)) wanted.insert(name), any |= kind != std::string_view("conf");
+        }
+        return !any;
+    });
+    std::error_code error;
+    std::vector<fs::path> others;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (const std::string name = entry->path().filename(); name[0] != '.' && !wanted.contains(name)) others.push_back(entry->path());
+    for (const fs::path& path : others) fs::remove_all(path, error);
+}
+
+/// Gives the depth images to `use` in order; they are read on all cores. Fails when there are some, but none can be read.
+template <class Read, class Use>
+Result<void> inOrder(size_t count, const Job& job, Read read, Use use) {
+    constexpr size_t atOnce = 64;
+    size_t used = 0;
+    for (size_t begin = 0; begin < count; begin += atOnce) {
+        const size_t end = std::min(count, begin + atOnce);
+        std::vector<decltype(read(size_t()))> images(end - begin);
+        parallelFor(images.size(), [&](size_t i) { images[i] = read(begin + i); });
+        for (auto& image : images) if (image) used += 1, use(image);
+        if (!job.report(float(end) / float(count))) return Failure{"Cancelled"};
+    }
+    if (count && !used) return Failure{"none of its depth images can be read"};
+    return {};
+}
+
+/// The surface of a `LowRes` recording, as the session had it.
+Result<void> reconstruct(Recording& recording, const Job& job) {
+    recording.surface = std::make_shared<ar::SceneReconstruction>();
+    const std::vector<CameraFrame>& frames = recording.frames;
+    ImageSize image{};
+    for (size_t i = 0; i < frames.size() && !image.width; ++i)
+        if (auto size = readImageSize(recording.scan->url / frameFileName("frame", frames[i].frame_index, "jpg"))) image = *size;
+    return inOrder(frames.size(), job, [&](size_t i) -> ar::FramePtr {
+        auto content = std::make_shared<SavedDepth>();
+        content->kept = readDepth(recording.scan->url, frames[i].frame_index);
+        if (!content->kept) return nullptr;
+        auto frame = std::make_shared<ar::Frame>();
+        frame->worldFromCamera = frames[i].cameraPoseARFrame, frame->intrinsics = frames[i].intrinsics;
+        frame->imageWidth = image.width ? image.width : int(std::lround(2 * frames[i].intrinsics(0, 2)));
+        frame->imageHeight = image.height ? image.height : int(std::lround(2 * frames[i].intrinsics(1, 2)));
+        frame->depthReading = recording.reading;
+        frame->content = content;
+        return frame;
+    }, [&](const ar::FramePtr& frame) { recording.surface->add(frame, true); });
+}
+
+/// The surface of a `HighRes` recording, by the engine that the live view uses.
+Result<void> fuse(Recording& recording, const std::vector<Journal::DepthFile>& depths, const Job& job) {
+    // Live, a surface needs four of fifteen images a second; the journal has five.
+    constexpr int times = 3;
+    std::shared_ptr<OVFusion> engine;
+    auto fused = inOrder(depths.size(), job, [&](size_t i) {
+        auto depth = depths[i].read();
+        return depth ? std::optional(std::move(*depth)) : std::nullopt;
+    }, [&](const std::optional<Journal::Depth>& depth) {
+        const DepthFrame frame{depth->metres, {}, depth->intrinsics, depth->worldFromCamera};
+        if (!engine) {
+            engine = std::make_shared<OVFusion>();
+            engine->setup(fusionSetup(frame, depth->image, recording.voxelSize, false));
+        }
+        for (int i = 0; i < times; ++i) engine->processARFrame(frame), engine->finish();
+    });
+    recording.engine = engine;
+    return fused;
+}
+}
+
+Result<SavedRecording> finishRecording(const fs::path& folder, const Job& job) try {
+    auto journal = Journal::takeOver(folder);
+    if (!journal) return journal.failure();
+    auto content = (*journal)->read();
+    if (!content) return content.failure();
+    Recording& recording = content->recording;
+    recording.scan = Scan::init(folder);
+    recording.journal = *journal;
+    if (!recording.scan) return Failure{"\"" + folder.string() + "\" can't be read"};
+    clear(recording);
+
+    Result<void> made;
+    if (recording.frames.empty()) {
+        // Saving takes it away.
+    } else if (recording.mode == ScanMode::LowRes) {
+        made = reconstruct(recording, job.part(0, 0.7f));
+    } else if (recording.mode == ScanMode::HighRes) {
+        made = fuse(recording, content->depths, job.part(0, 0.7f));
+    } else {
+        recording.points = std::make_shared<PointRing>();
+        recording.points->add(content->points);
+    }
+    if (!made) return Failure{made.reason() == "Cancelled" ? made.reason() : "The recording in \"" + folder.string() + "\" can't be finished: " + made.reason()};
+    auto saved = saveRecording(recording);
+    if (saved && saved->scan && content->earlierIsGone) saved->notice = "The new part is saved by itself: the earlier scan is gone";
+    if (saved) job.report(1);
+    return saved;
+} catch (const std::exception& error) {
+    return Failure{error.what()};
+}
+
+std::vector<fs::path> interruptedRecordings() {
+    std::vector<fs::path> found;
+    auto look = [&](const fs::path& parent, auto&& self, bool projects) -> void {
+        std::error_code error;
+        for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error)) {
+            std::error_code ignored;
+            if (!entry->is_directory(ignored)) continue;
+            if (journalState(entry->path()) == JournalState::Left) found.push_back(entry->path());
+            else if (projects && fs::exists(entry->path() / "project.json", ignored)) self(entry->path(), self, false);
+        }
+    };
+    look(documentsFolder(), look, true);
+    std::sort(found.begin(), found.end());
+    return found;
+}
+
+}

@@ -1,0 +1,33 @@
+#include "app/storage/JournalState.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+std::filesystem::path journalFile(const std::filesystem::path& scanFolder) { return scanFolder / journalFolder / "journal"; }
+
+JournalState journalState(const std::filesystem::path& scanFolder) {
+    const int file = ::open(journalFile(scanFolder).c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return JournalState::None;
+    const bool free = lockJournal(file);
+    ::close(file);
+    return free ? JournalState::Left : JournalState::InUse;
+}
+
+void removeJournal(const std::filesystem::path& scanFolder) {
+    // The first step counts: what a kill may leave after it is only litter.
+    std::error_code ignored;
+    std::filesystem::remove(journalFile(scanFolder), ignored);
+    std::filesystem::remove_all(scanFolder / journalFolder, ignored);
+}
+
+bool lockJournal(int file) {
+    // Somebody may hold it for the moment of a look.
+    for (int attempt = 0; flock(file, LOCK_EX | LOCK_NB) != 0; ++attempt) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return true;   // a file system without locks
+        if (attempt == 20) return false;
+        ::usleep(1000);
+    }
+    return true;
+}

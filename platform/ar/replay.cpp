@@ -1,0 +1,185 @@
+// A saved scan as a source of frames.
+#include "core/base/Json.h"
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/FrameRecord.h"
+#include "core/geometry/PoseFiles.h"
+#include "platform/ar/Frame.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace fs = std::filesystem;
+
+namespace ar {
+namespace {
+constexpr int largestPhotograph = 16384, largestDepth = 4096;   // pixels a side
+constexpr double betweenRecordings = 0.2, longestPause = 10;    // seconds
+constexpr size_t seriousDamage = 5;                             // frames in a row
+
+class ReplayedContent final : public FrameContent {
+public:
+    ReplayedContent(const fs::path& folder, const std::string& number, ImageSize photograph)
+        : colour_(folder / ("frame_" + number + ".jpg")), depth_(folder / ("depth_" + number + ".png")), confidence_(folder / ("conf_" + number + ".png")),
+          photograph_(photograph) {
+        auto size = readImageSize(colour_);
+        hasColour_ = size && *size == photograph;
+    }
+    bool hasColour() const override { return hasColour_; }
+    Pixels8 colour(int width) const override {
+        int reduce = 1;
+        while (reduce < 8 && photograph_.width / (reduce * 2) >= width) reduce *= 2;
+        auto image = readImage(colour_, 3, reduce);
+        if (!image) return {};
+        return image->width == width ? std::move(*image) : resized(*image, width, width * image->height / image->width);
+    }
+    /// Reads the depth; without it the frame is of no use.
+    Result<void> load() {
+        auto size = readImageSize(depth_);
+        if (!size) return size.failure();
+        if (size->width > largestDepth || size->height > largestDepth) return Failure{"\"" + depth_.string() + "\" is no depth image"};
+        auto stored = readImage16(depth_);
+        if (!stored) return stored.failure();
+        stored_ = {PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), Pixels8(stored->width, stored->height)};
+        for (size_t i = 0; i < stored->data.size(); ++i) stored_.metres.data[i] = float(stored->data[i]) / 1000;
+        if (auto levels = readImageSize(confidence_); levels && *levels == *size)
+            if (auto confidence = readImage(confidence_, 1)) stored_.confidence = std::move(*confidence);
+        return {};
+    }
+    std::optional<Depth> depth(const DepthReading& reading) const override {
+        Depth depth = stored_;
+        // Saved depth reads too far by the offset that fades out.
+        if (reading.offset == SimulatedSensor::Offset::Fading) return depth;
+        depth.metres = withoutOffset(std::move(depth.metres), SimulatedSensor::Offset::Fading);
+        if (reading.offset == SimulatedSensor::Offset::Constant)
+            for (float& metres : depth.metres.data) metres += metres > 0 ? 0.035f : 0;
+        return depth;
+    }
+
+private:
+    fs::path colour_, depth_, confidence_;
+    ImageSize photograph_;
+    bool hasColour_;
+    Depth stored_;
+};
+
+class ReplayedSource final : public FrameSource {
+public:
+    struct Frame {
+        Moment moment;
+        std::string number;
+    };
+    fs::path folder;
+    std::string name;
+    std::vector<Frame> frames;
+    ImageSize photograph;
+    size_t damagedRecords = 0;
+
+    std::string place() const override { return name; }
+    bool isTracked() const override { return true; }
+    std::string failure() const override { return failure_; }
+    size_t leftOut() const override { return damagedRecords + damagedImages_; }
+    void restart() override { next_ = damagedImages_ = 0, failure_.clear(); }
+
+    std::optional<Moment> next() override {
+        size_t inARow = 0;
+        std::string reason;
+        while (next_ < frames.size()) {
+            const Frame& frame = frames[next_++];
+            auto content = std::make_shared<ReplayedContent>(folder, frame.number, photograph);
+            const auto loaded = content->load();
+            if (loaded) {
+                Moment moment = frame.moment;
+                moment.content = content;
+                return moment;
+            }
+            logLine("[replay] " + loaded.reason());
+            if (!inARow++) reason = loaded.reason();
+            ++damagedImages_;
+        }
+        // A few damaged frames don't matter, but a recording that is cut off does.
+        if (inARow >= seriousDamage || (inARow && damagedImages_ == frames.size())) failure_ = "The scan is damaged: " + reason;
+        return {};
+    }
+
+private:
+    size_t next_ = 0, damagedImages_ = 0;
+    std::string failure_;
+};
+
+/// By its first frame, so that a copy of the scan is the same place. World maps hold this name.
+std::string nameOf(const fs::path& record) {
+    const auto stored = readJson(record);
+    if (!stored) return "scan";
+    return ("scan " + stored->value("time", nlohmann::json()).dump() + " " + stored->value("cameraPoseARFrame", nlohmann::json()).dump()).substr(0, 1000);
+}
+
+/// The times of several recordings, one after the other.
+void lineUp(std::vector<ReplayedSource::Frame>& frames) {
+    double last = frames.front().moment.time, shift = -last;
+    for (auto& frame : frames) {
+        const double time = frame.moment.time;
+        frame.moment.elsewhere = time < last || time > last + longestPause;
+        if (frame.moment.elsewhere) shift += last + betweenRecordings - time;
+        last = time;
+        frame.moment.time = time + shift;
+    }
+}
+}
+
+Result<std::unique_ptr<FrameSource>> replayedSource(const fs::path& scan) {
+    std::vector<std::string> numbers;
+    std::error_code error;
+    for (fs::directory_iterator entry(scan, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        if (name.starts_with("frame_") && name.ends_with(".json")) numbers.push_back(name.substr(6, name.size() - 11));
+    }
+    if (error) return Failure{"Can't read the scan \"" + scan.string() + "\": " + error.message()};
+    std::sort(numbers.begin(), numbers.end(), [](const std::string& a, const std::string& b) { return a.size() != b.size() ? a.size() < b.size() : a < b; });
+    std::erase_if(numbers, [&](const std::string& number) { return !fs::exists(scan / ("depth_" + number + ".png"), error); });
+    if (numbers.empty()) return Failure{"The scan \"" + scan.string() + "\" has no depth images to replay"};
+
+    auto source = std::make_unique<ReplayedSource>();
+    source->folder = scan;
+    bool hasCamera = false;
+    for (size_t i = 0; i < numbers.size() && !hasCamera; ++i)
+        if (auto size = readImageSize(scan / ("frame_" + numbers[i] + ".jpg"))) source->photograph = *size, hasCamera = true;
+
+    std::vector<std::optional<FrameRecord>> records(numbers.size());
+    parallelFor(numbers.size(), [&](size_t i) {
+        if (auto record = FrameRecord::read(scan / ("frame_" + numbers[i] + ".json"))) records[i] = *record;
+    }, 16);
+    std::string flaw = "its frames can't be read";
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        if (!records[i]) continue;
+        const FrameRecord& record = *records[i];
+        ImageSize& size = source->photograph;
+        if (!size.width && record.intrinsics && record.intrinsics->topRightCorner<2, 1>().cwiseAbs().maxCoeff() < float(largestPhotograph) / 2)
+            size = {int(std::lround(2 * (*record.intrinsics)(0, 2))), int(std::lround(2 * (*record.intrinsics)(1, 2)))};
+        std::string found = record.flaw(size);
+        if (found.empty() && std::max(size.width, size.height) > largestPhotograph) found = "its photographs are too large";
+        if (!found.empty()) {
+            logLine("[replay] frame " + numbers[i] + " is left out: " + found);
+            flaw = found;
+            continue;
+        }
+        FrameSource::Moment moment;
+        moment.time = record.time.value_or(double(source->frames.size()) * betweenRecordings);
+        moment.placeFromCamera = *record.cameraPoseARFrame, moment.intrinsics = *record.intrinsics, moment.projection = *record.projectionMatrix;
+        moment.imageWidth = size.width, moment.imageHeight = size.height;
+        moment.exposureDuration = record.exposureDuration.value_or(-1), moment.cameraGrain = record.cameraGrain.value_or(0);
+        if (record.hasGPS.value_or(false))
+            moment.location = Location{.latitude = record.latitude.value_or(-1), .longitude = record.longitude.value_or(-1), .altitude = record.altitude.value_or(-1),
+                                       .horizontalAccuracy = record.horizontalAccuracy.value_or(-1), .verticalAccuracy = record.verticalAccuracy.value_or(-1),
+                                       .time = record.gpsTime.value_or(0)};
+        moment.recorded = true, moment.hasCamera = hasCamera;
+        if (source->name.empty()) source->name = nameOf(scan / ("frame_" + numbers[i] + ".json"));
+        source->frames.push_back({std::move(moment), numbers[i]});
+    }
+    if (source->frames.empty()) return Failure{"The scan \"" + scan.string() + "\" is damaged: " + flaw};
+    source->damagedRecords = numbers.size() - source->frames.size();
+    lineUp(source->frames);
+    return std::unique_ptr<FrameSource>(std::move(source));
+}
+
+}

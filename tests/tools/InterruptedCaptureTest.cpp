@@ -1,0 +1,176 @@
+// Recordings that end in every way there is. The program runs as people run it.
+#include "app/recording/Recording.h"
+#include "app/storage/JournalState.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/SimpleCloud.h"
+#include "core/geometry/SimpleObjMesh.h"
+#include "platform/preferences/Folders.h"
+#include "tests/support/TrueDistance.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <thread>
+
+using namespace capture;
+namespace fs = std::filesystem;
+
+namespace {
+struct Mode {
+    const char *name, *scene;
+};
+constexpr Mode modes[] = {{"LowRes", "room"}, {"HighRes", "table"}, {"PointCloud", "table"}};
+
+/// How a recording ends: a signal once a file is there, a closed terminal, or a full disk.
+struct End {
+    const char* name;
+    int signal;
+    const char* file;            ///< in the scan's folder; a recording without it ends by itself
+    const char* disk = nullptr;  ///< its size
+};
+constexpr End ends[] = {
+    {"Terminated", SIGTERM, "depth_00007.png|frame_00003.jpg"},
+    {"TerminalClosed", SIGHUP, "depth_00007.png|frame_00003.jpg"},
+    {"KilledAtOnce", SIGKILL, ".recording/journal"},
+    {"KilledWhileRecording", SIGKILL, "depth_00007.png|frame_00003.jpg"},
+    {"KilledAtTheMesh", SIGKILL, ".recording/mesh.obj|frame_00000.json"},
+    {"KilledAtTheRecords", SIGKILL, "frame_00003.json"},
+    {"KilledAtTheModel", SIGKILL, "export.obj|points.ply"},
+    {"KilledAtTheTexture", SIGKILL, "textured_output.obj|points.ply"},
+    {"DiskFullAtThePictures", 0, nullptr, "18000k"},
+    {"DiskFullAtTheMesh", 0, nullptr, "19600k"},
+    {"DiskFullAtTheRecord", 0, nullptr, "20400k"},
+};
+
+std::vector<std::string> alternatives(const std::string& names) {
+    const size_t bar = names.find('|');
+    if (bar == std::string::npos) return {names};
+    return {names.substr(0, bar), names.substr(bar + 1)};
+}
+
+class InterruptedCapture : public testing::TestWithParam<std::tuple<Mode, End>> {
+protected:
+    TemporaryFolder documents;
+
+    void SetUp() override { setDocumentsFolder(documents.path()); }
+    void TearDown() override { setDocumentsFolder({}); }
+
+    /// The only folder in the documents folder; empty while there is none.
+    fs::path scanFolder() const {
+        for (const auto& entry : fs::directory_iterator(documents.path()))
+            if (entry.path().filename().string()[0] != '.') return entry.path();
+        return {};
+    }
+
+    std::vector<std::string> command(const fs::path& folder) const {
+        const Mode mode = std::get<0>(GetParam());
+        return {PROGRAM, "capture", "--documents", folder, "--scene", mode.scene, "--mode", mode.name, "--seconds", "2.2", "--anyway",
+                "--set", "maxDepthRange=0.9"};
+    }
+
+    /// Starts the program on a terminal of its own; `terminal` is the other end.
+    static pid_t start(std::vector<std::string> words, int& terminal) {
+        const pid_t child = forkpty(&terminal, nullptr, nullptr, nullptr);
+        if (child) return child;
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        execv(arguments[0], arguments.data());
+        _exit(127);
+    }
+
+    static int wait(pid_t child) {
+        int status = 0;
+        waitpid(child, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+
+    /// Ends the program as soon as the file is there.
+    int endAt(const End& end) {
+        int terminal = -1;
+        const pid_t child = start(command(documents.path()), terminal);
+        auto runs = [&] {
+            siginfo_t info{};
+            return waitid(P_PID, id_t(child), &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == 0;
+        };
+        for (bool there = false; !there && runs();) {
+            const fs::path scan = scanFolder();
+            for (const std::string& name : alternatives(end.file)) there |= !scan.empty() && access((scan / name).c_str(), F_OK) == 0;
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+        if (end.signal == SIGHUP) close(terminal);
+        kill(child, end.signal);
+        const int status = wait(child);
+        if (end.signal != SIGHUP) close(terminal);
+        return status;
+    }
+
+    /// Runs the program on a disk of that size, which only it sees, and takes what it has left.
+    int endOnSmallDisk(const char* size) {
+        TemporaryFolder disk;
+        std::string words;
+        for (const std::string& word : command(disk.path())) words += "'" + word + "' ";
+        const std::string script = "mount -t tmpfs -o size=" + std::string(size) + " none '" + disk.path().string() + "' || exit 99\n" +
+                                   words + "< /dev/null > /dev/null 2>&1; status=$?\ncp -a '" + disk.path().string() + "/.' '" + documents.path().string() + "'; exit $status";
+        const pid_t child = fork();
+        if (!child) {
+            execlp("unshare", "unshare", "--map-root-user", "--mount", "sh", "-c", script.c_str(), nullptr);
+            _exit(99);
+        }
+        return wait(child);
+    }
+};
+
+std::string caseName(const testing::TestParamInfo<std::tuple<Mode, End>>& info) {
+    return std::string(std::get<0>(info.param).name) + std::get<1>(info.param).name;
+}
+}
+
+TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
+    const auto& [mode, end] = GetParam();
+    const int status = end.disk ? endOnSmallDisk(end.disk) : endAt(end);
+    if (status == 99) GTEST_SKIP() << "This system gives no disk of its own to a test";
+    const fs::path folder = scanFolder();
+    ASSERT_FALSE(folder.empty());
+    if (end.signal == SIGTERM || end.signal == SIGHUP) {
+        EXPECT_EQ(status, 0);
+        EXPECT_EQ(journalState(folder), JournalState::None);   // saved by itself
+    }
+    // The last image may have been written before its line.
+    const bool lowRes = mode.name == std::string("LowRes");
+    auto images = [&] { return Scan::init(folder)->countFiles(mode.name == std::string("HighRes") ? "frame_" : "depth_", mode.name == std::string("HighRes") ? ".jpg" : ".png"); };
+    const size_t before = Scan::init(folder) ? images() : 0;
+    if (journalState(folder) == JournalState::Left) {
+        ASSERT_EQ(interruptedRecordings(), std::vector{folder});
+        auto finished = finishRecording(folder);
+        ASSERT_TRUE(finished) << finished.reason();
+        if (!finished->scan) {
+            EXPECT_LE(before, 1u);   // nothing was recorded yet
+            return;
+        }
+    }
+    EXPECT_EQ(journalState(folder), JournalState::None);
+    const auto scan = Scan::init(folder);
+    ASSERT_TRUE(scan && scan->scanInfo);
+    const std::vector<CameraFrame> frames = scan->loadCameraFrames();
+    EXPECT_GE(frames.size() + 1, before);
+    EXPECT_GE(images() + 1, before);
+
+    const auto scene = ar::SimulatedScene::named(mode.scene);
+    std::vector<float> positions;
+    if (mode.name == std::string("PointCloud")) {
+        SimpleCloud cloud;
+        ASSERT_TRUE(cloud.loadCloud(folder / "points.ply"));
+        for (const Eigen::Vector3d& point : cloud.points()) for (int k = 0; k < 3; ++k) positions.push_back(float(point[k]));
+    } else {
+        SimpleObjMesh mesh;
+        ASSERT_TRUE(simple_obj_load((folder / "export.obj").c_str(), mesh));
+        positions = mesh.positions;
+    }
+    EXPECT_GT(positions.size(), lowRes ? 3000u : 1000u);
+    EXPECT_LT(medianDistance(positions, placeFromScan(frames, *scene), *scene), 0.005f);
+}
+
+INSTANTIATE_TEST_SUITE_P(Ends, InterruptedCapture, testing::Combine(testing::ValuesIn(modes), testing::ValuesIn(ends)), caseName);
