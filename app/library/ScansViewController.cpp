@@ -1,11 +1,13 @@
 #include "app/library/ScansViewController.h"
 
+#include "app/library/Interrupted.h"
 #include "app/library/ScanNotesViewController.h"
 #include "app/share/ExportViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/JournalState.h"
 #include "app/storage/UnitsUtils.h"
 #include "app/viewer/MeshViewController.h"
 #include "core/base/Parallel.h"
@@ -57,6 +59,7 @@ ScansViewController::Entry ScansViewController::entry(ScanPtr scan) {
     else if (info && info->numFaces >= 1)
         cell.info = text(UnitsUtils::formatCount(info->numVertices)) + " Verts   " + QString::number(info->numImages) + " Images";
 
+    if (journalState(scan->url) != JournalState::None) cell.tags << "UNFINISHED";
     if (scan->hasTexturedModel()) cell.tags << "TEXTURED";
     if (std::error_code error; fs::exists(scan->url / "points.ply", error)) cell.tags << "POINT CLOUD";
     if (info && info->captureMode == ScanMode::TrueDepth) cell.tags << "TRUEDEPTH";
@@ -157,7 +160,7 @@ void ScansViewController::tap(const QString& id) {
         if (!selected_.remove(id)) selected_ << id;
         refresh();
     } else if (ScanPtr scan = find(id)) {
-        Shell::get().push(new MeshViewController(scan));
+        whenFinished(scan, [](const ScanPtr& whole) { Shell::get().push(new MeshViewController(whole)); });
     }
 }
 

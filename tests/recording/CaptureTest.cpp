@@ -8,6 +8,7 @@
 #include <Eigen/LU>
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <set>
 
 using namespace capture;
 using Eigen::Vector3f;
@@ -178,24 +179,144 @@ TEST_F(Capture, PointCloudIsSavedAndReplaysAsAnything) {
     EXPECT_GT(frames, 10u);
 }
 
-TEST_F(Capture, UnwritableMeshCostsNothingAndCanBeSavedLater) {
-    for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes}) {
+TEST_F(Capture, RetriedSaveGivesTheSameScanWhateverHappensBetween) {
+    for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes, ScanMode::PointCloud}) {
+        const bool points = mode == ScanMode::PointCloud;
+        const char* model = points ? "points.ply" : "export.obj";
+        open(std::make_unique<Wall>(), mode);
+        record();
+        ASSERT_TRUE(screen.saved);
+        const std::string undisturbed = readFile(screen.saved->url / model).value();
+        const Eigen::Matrix4f place = screen.saved->scanInfo->transformToWorldMap;
+        const auto extendable = screen.saved;
+
         open(std::make_unique<Wall>(), mode);
         SessionDriver driver(*controller, {.checksDisk = false});
         while (driver.step() != SessionDriver::Step::Ended) {}
-        const fs::path mesh = controller->currentScan->url / "export.obj";
-        fs::create_directories(mesh / "in the way");
-        controller->toggleRecording(false);
-        settle();
+        const fs::path inTheWay = controller->currentScan->url / model;
+        fs::create_directories(inTheWay / "folder");
+        driver.finish();
         EXPECT_FALSE(screen.saved);
-        ASSERT_EQ(screen.actions.size(), 2u);
         EXPECT_TRUE(screen.heard("The scan isn't saved"));
-        fs::remove_all(mesh);
-        screen.actions[0].chosen();   // "Try Again"
+        ASSERT_EQ(screen.actions.size(), 2u);
+        const auto tryAgain = screen.actions[0].chosen;
+
+        // Another mode, another scan, a look at another place; a new recording must wait.
+        controller->scanModeSelected(mode == ScanMode::LowRes ? ScanMode::HighRes : ScanMode::LowRes);
+        controller->setVoxelSize(0.02f);
+        if (!points) EXPECT_TRUE(controller->setMergeWithScan(extendable)) << int(mode);
+        controller->viewWillAppear();
+        controller->toggleRecording(false);
+        EXPECT_FALSE(controller->isRecording());
+
+        fs::remove_all(inTheWay);
+        tryAgain();
         settle();
         ASSERT_TRUE(screen.saved);
-        EXPECT_GT(screen.saved->scanInfo->numFaces, 50);
+        EXPECT_EQ(readFile(screen.saved->url / model).value(), undisturbed) << int(mode);
+        EXPECT_EQ(screen.saved->scanInfo->captureMode, mode);
+        EXPECT_EQ(screen.saved->scanInfo->transformToWorldMap, place);
+        controller->setVoxelSize(0.009f);
     }
+}
+
+TEST_F(Capture, WhatIsLeftForLaterIsFinishedLater) {
+    open(std::make_unique<Wall>(), ScanMode::HighRes);
+    SessionDriver driver(*controller, {.checksDisk = false});
+    while (driver.step() != SessionDriver::Step::Ended) {}
+    const fs::path folder = controller->currentScan->url, inTheWay = folder / "export.obj";
+    fs::create_directories(inTheWay / "folder");
+    driver.finish();
+    EXPECT_FALSE(finishRecording(folder));   // it is still held
+    EXPECT_FALSE(Scan::init(folder)->remove());
+    screen.actions.at(1).chosen();   // "Cancel"
+    controller.reset();
+    EXPECT_EQ(interruptedRecordings(), std::vector{folder});
+    EXPECT_FALSE(Scan::init(folder)->duplicate());
+    auto finished = finishRecording(folder);
+    ASSERT_TRUE(finished && finished->scan);
+    EXPECT_GT(finished->scan->scanInfo->numFaces, 50);
+    EXPECT_TRUE(interruptedRecordings().empty());
+}
+
+TEST_F(Capture, OnlyAKnownPlaceCanBeExtended) {
+    open(std::make_unique<Wall>(), ScanMode::LowRes);
+    record();
+    const auto scan = screen.saved;
+    ASSERT_TRUE(scan);
+    const std::string map = readFile(scan->url / "world_map.arkit").value();
+    for (const std::string& bytes : {std::string(), map.substr(0, 40), std::string(map.size(), 'x')}) {
+        ASSERT_TRUE(writeFile(scan->url / "world_map.arkit", bytes));
+        auto extended = controller->setMergeWithScan(scan);
+        ASSERT_FALSE(extended);
+        EXPECT_TRUE(extended.reason().starts_with("This scan can't be extended: ")) << extended.reason();
+        EXPECT_FALSE(controller->mergeWithScan());
+    }
+}
+
+TEST_F(Capture, ReplayGivesAllFramesOfAllRecordings) {
+    open(ar::simulatedSource(walk("room", 4)), ScanMode::LowRes);
+    record();
+    const auto first = screen.saved;
+    ASSERT_TRUE(first);
+    open(ar::simulatedSource(walk("room", 4, 1)), ScanMode::LowRes, first);
+    record();
+    const auto extended = screen.saved;
+    ASSERT_TRUE(extended);
+    const size_t frames = extended->loadCameraFrames().size();
+    ASSERT_GT(frames, first->loadCameraFrames().size() + 10);
+
+    auto replay = ar::replayedSource(extended->url);
+    ASSERT_TRUE(replay);
+    open(std::move(*replay), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_EQ(screen.saved->loadCameraFrames().size(), frames);
+    EXPECT_EQ(screen.saved->numFrameImages(), extended->numFrameImages());
+    // Both halves of the room are there again.
+    auto area = [](const Scan& scan) {
+        SimpleObjMesh mesh;
+        EXPECT_TRUE(simple_obj_load((scan.url / "export.obj").c_str(), mesh));
+        std::set<std::array<int, 3>> cells;
+        const Eigen::Matrix4f session = scan.scanInfo->transformToWorldMap.inverse();
+        for (size_t i = 0; i < mesh.positions.size(); i += 3) {
+            const Vector3f point = (session * Vector3f(&mesh.positions[i]).homogeneous()).head<3>() * 5;
+            cells.insert({int(std::floor(point.x())), int(std::floor(point.y())), int(std::floor(point.z()))});
+        }
+        return float(cells.size());
+    };
+    EXPECT_NEAR(area(*screen.saved) / area(*extended), 1, 0.1f);
+}
+
+TEST_F(Capture, DamagedReplaySavesWhatItHasAndTellsWhy) {
+    open(ar::simulatedSource(walk("room", 5)), ScanMode::LowRes);
+    record();
+    const auto whole = screen.saved;
+    ASSERT_TRUE(whole);
+    const int64_t frames = int64_t(whole->loadCameraFrames().size());
+    auto replay = [&] {
+        auto source = ar::replayedSource(whole->url);
+        EXPECT_TRUE(source);
+        screen.said.clear();
+        open(std::move(*source), ScanMode::LowRes);
+        record();
+    };
+    ASSERT_TRUE(writeFile(whole->url / frameFileName("depth", 3, "png"), "x"));
+    replay();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_EQ(int64_t(screen.saved->loadCameraFrames().size()), frames - 1);
+    EXPECT_EQ(controller->session->framesLeftOut(), 1u);
+    EXPECT_FALSE(screen.heard("The scan is damaged"));
+    for (int64_t i = 12; i < frames; ++i) ASSERT_TRUE(writeFile(whole->url / frameFileName("depth", i, "png"), "x"));
+    replay();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_EQ(screen.saved->loadCameraFrames().size(), 11u);
+    EXPECT_TRUE(screen.heard("The scan is damaged"));
+
+    CameraFrame absurd = whole->loadCameraFrames().front();
+    absurd.intrinsics(0, 2) = 1e9f;
+    for (int64_t i = 0; i < frames; ++i) ASSERT_TRUE(absurd.writeJSON(whole->url, i));
+    EXPECT_FALSE(ar::replayedSource(whole->url));
 }
 
 TEST_F(Capture, EmptyRecordingLeavesNoFolder) {

@@ -1,4 +1,5 @@
 #include "app/library/FirstScan.h"
+#include "app/library/Interrupted.h"
 #include "app/screens.h"
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
@@ -80,5 +81,6 @@ void openWindow() {
     openFirstScreen(ar::Session::supportsSceneReconstruction());
     window.show();
     makeFirstScan();
+    finishInterruptedRecordings();
     window.run();
 }

@@ -1,0 +1,60 @@
+#include "app/library/Interrupted.h"
+
+#include "app/library/ScansViewController.h"
+#include "app/recording/Recording.h"
+#include "app/shell/Background.h"
+#include "app/storage/JournalState.h"
+
+#include <QDateTime>
+#include <QThread>
+
+namespace fs = std::filesystem;
+
+namespace {
+void reloadLibrary() {
+    for (QObject* layer : Shell::get().layers())
+        for (QObject* screen : static_cast<Layer*>(layer)->screens())
+            if (auto* library = qobject_cast<ScansViewController*>(screen)) library->reloadScans();
+}
+
+QString timeOf(const fs::path& folder) {
+    const auto created = fileDate(folder, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
+    return QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(created)).toString("HH:mm");
+}
+
+void finishNext(std::vector<fs::path> folders, const Job& job) {
+    if (folders.empty() || job.cancelled()) return;
+    const fs::path folder = folders.back();
+    folders.pop_back();
+    inBackground(&Shell::get(), [folder, job] { return capture::finishRecording(folder, job); },
+                 [=, time = timeOf(folder)](const Result<capture::SavedRecording>& finished) {
+        if (finished && finished->scan) Shell::get().showBanner("The interrupted recording of " + time + " is saved");
+        if (!finished && !job.cancelled()) Shell::get().showBanner("The interrupted recording of " + time + " isn't saved yet: " + QString::fromStdString(finished.reason()));
+        reloadLibrary();
+        finishNext(folders, job);
+    });
+}
+}
+
+void finishInterruptedRecordings() {
+    const Job job;
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, &Shell::get(), [job] { job.cancel(); });
+    inBackground(&Shell::get(), [] { return capture::interruptedRecordings(); }, [job](std::vector<fs::path> folders) { finishNext(std::move(folders), job); });
+}
+
+void whenFinished(const std::shared_ptr<Scan>& scan, std::function<void(const std::shared_ptr<Scan>&)> then) {
+    if (journalState(scan->url) == JournalState::None) return then(scan);
+    runWithHud("Saving the recording", [folder = scan->url](const Job& job) -> Result<std::shared_ptr<Scan>> {
+        // It may be finished in the background already.
+        while (journalState(folder) == JournalState::InUse && !job.cancelled()) QThread::msleep(50);
+        if (journalState(folder) == JournalState::None) return Scan::init(folder);
+        auto finished = capture::finishRecording(folder, job);
+        if (!finished) return finished.failure();
+        return finished->scan;
+    }, [then](const Result<std::shared_ptr<Scan>>& finished) {
+        reloadLibrary();
+        if (finished && *finished) return then(*finished);
+        if (finished) Shell::get().showBanner("The recording was empty");
+        else if (finished.reason() != "Cancelled") Shell::get().alert("Alert", QString::fromStdString(finished.reason()));
+    });
+}
