@@ -20,14 +20,15 @@ SessionDriver::Step SessionDriver::step() {
     if (options_.seconds > 0 && frame->time > options_.seconds) return Step::Ended;
     time_ = frame->time;
     controller_.processFrame(frame);
-    // The display refreshes twice a frame; the fusion's view uses every second of them.
-    for (int refresh = 0; refresh < (controller_.mode() == ScanMode::HighRes ? 2 : 1); ++refresh) controller_.drawInMTKView();
-    if (!options_.live) controller_.renderer.finish();
     if (options_.records && !started_ && !controller_.isSaving() && frame->tracking == ar::Tracking::Normal) {
         controller_.toggleRecording(options_.checksDisk);
         started_ = controller_.isRecording();
         if (!started_) return Step::Ended;   // refused, and told why
+        if (frame->recorded) controller_.processFrame(frame);   // a replay's first frame counts too
     }
+    // The display refreshes twice a frame; the fusion's view uses every second of them.
+    for (int refresh = 0; refresh < (controller_.mode() == ScanMode::HighRes ? 2 : 1); ++refresh) controller_.drawInMTKView();
+    if (!options_.live) controller_.renderer.finish();
     return Step::Frame;
 }
 

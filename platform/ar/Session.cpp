@@ -58,7 +58,10 @@ void Session::run(const Configuration& configuration, const Options& options) {
     if (configuration.initialWorldMap && (!sameMap || options.resetTracking)) relocalizing_ = true, frames_ = normalFrames_ = 0;
     if (!configuration.initialWorldMap) relocalizing_ = false;
     if (!configuration.sceneReconstruction) reconstruction_.reset();
-    else if (!reconstruction_ || options.resetSceneReconstruction) reconstruction_ = std::make_shared<SceneReconstruction>();
+    else if (!reconstruction_ || options.resetSceneReconstruction) {
+        reconstruction_ = std::make_shared<SceneReconstruction>();
+        if (current_ && current_->recorded && current_->tracking == Tracking::Normal && !relocalizing_) reconstruction_->add(current_, !keepsPace_);
+    }
     configuration_ = configuration;
 }
 

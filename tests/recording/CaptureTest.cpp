@@ -204,7 +204,7 @@ TEST_F(Capture, RetriedSaveGivesTheSameScanWhateverHappensBetween) {
         // Another mode, another scan, a look at another place; a new recording must wait.
         controller->scanModeSelected(mode == ScanMode::LowRes ? ScanMode::HighRes : ScanMode::LowRes);
         controller->setVoxelSize(0.02f);
-        if (!points) EXPECT_TRUE(controller->setMergeWithScan(extendable)) << int(mode);
+        EXPECT_EQ(bool(controller->setMergeWithScan(extendable)), !points);
         controller->viewWillAppear();
         controller->toggleRecording(false);
         EXPECT_FALSE(controller->isRecording());

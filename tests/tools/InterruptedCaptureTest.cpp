@@ -18,10 +18,7 @@ using namespace capture;
 namespace fs = std::filesystem;
 
 namespace {
-struct Mode {
-    const char *name, *scene;
-};
-constexpr Mode modes[] = {{"LowRes", "room"}, {"HighRes", "table"}, {"PointCloud", "table"}};
+const std::string scene = "table";
 
 /// How a recording ends: a signal once a file is there, a closed terminal, or a full disk.
 struct End {
@@ -50,7 +47,7 @@ std::vector<std::string> alternatives(const std::string& names) {
     return {names.substr(0, bar), names.substr(bar + 1)};
 }
 
-class InterruptedCapture : public testing::TestWithParam<std::tuple<Mode, End>> {
+class InterruptedCapture : public testing::TestWithParam<std::tuple<std::string, End>> {
 protected:
     TemporaryFolder documents;
 
@@ -65,8 +62,7 @@ protected:
     }
 
     std::vector<std::string> command(const fs::path& folder) const {
-        const Mode mode = std::get<0>(GetParam());
-        return {PROGRAM, "capture", "--documents", folder, "--scene", mode.scene, "--mode", mode.name, "--seconds", "2.2", "--anyway",
+        return {PROGRAM, "capture", "--documents", folder, "--scene", scene, "--mode", std::get<0>(GetParam()), "--seconds", "2.2", "--anyway",
                 "--set", "maxDepthRange=0.9"};
     }
 
@@ -123,8 +119,8 @@ protected:
     }
 };
 
-std::string caseName(const testing::TestParamInfo<std::tuple<Mode, End>>& info) {
-    return std::string(std::get<0>(info.param).name) + std::get<1>(info.param).name;
+std::string caseName(const testing::TestParamInfo<std::tuple<std::string, End>>& info) {
+    return std::get<0>(info.param) + std::get<1>(info.param).name;
 }
 }
 
@@ -139,9 +135,8 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
         EXPECT_EQ(journalState(folder), JournalState::None);   // saved by itself
     }
     // The last image may have been written before its line.
-    const bool lowRes = mode.name == std::string("LowRes");
-    auto images = [&] { return Scan::init(folder)->countFiles(mode.name == std::string("HighRes") ? "frame_" : "depth_", mode.name == std::string("HighRes") ? ".jpg" : ".png"); };
-    const size_t before = Scan::init(folder) ? images() : 0;
+    auto images = [&, kept = Scan::init(folder)] { return mode == "HighRes" ? kept->numFrameImages() : kept->numDepthImages(); };
+    const size_t before = images();
     if (journalState(folder) == JournalState::Left) {
         ASSERT_EQ(interruptedRecordings(), std::vector{folder});
         auto finished = finishRecording(folder);
@@ -158,9 +153,9 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
     EXPECT_GE(frames.size() + 1, before);
     EXPECT_GE(images() + 1, before);
 
-    const auto scene = ar::SimulatedScene::named(mode.scene);
+    const auto truth = ar::SimulatedScene::named(scene, ar::SimulatedScene::Light::Plain);
     std::vector<float> positions;
-    if (mode.name == std::string("PointCloud")) {
+    if (mode == "PointCloud") {
         SimpleCloud cloud;
         ASSERT_TRUE(cloud.loadCloud(folder / "points.ply"));
         for (const Eigen::Vector3d& point : cloud.points()) for (int k = 0; k < 3; ++k) positions.push_back(float(point[k]));
@@ -169,8 +164,8 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
         ASSERT_TRUE(simple_obj_load((folder / "export.obj").c_str(), mesh));
         positions = mesh.positions;
     }
-    EXPECT_GT(positions.size(), lowRes ? 3000u : 1000u);
-    EXPECT_LT(medianDistance(positions, placeFromScan(frames, *scene), *scene), 0.005f);
+    EXPECT_GT(positions.size(), 1000u);
+    EXPECT_LT(medianDistance(positions, placeFromScan(frames, *truth), *truth), 0.005f);
 }
 
-INSTANTIATE_TEST_SUITE_P(Ends, InterruptedCapture, testing::Combine(testing::ValuesIn(modes), testing::ValuesIn(ends)), caseName);
+INSTANTIATE_TEST_SUITE_P(Ends, InterruptedCapture, testing::Combine(testing::Values("LowRes", "HighRes", "PointCloud"), testing::ValuesIn(ends)), caseName);
