@@ -92,8 +92,8 @@ Result<void> reconstruct(Recording& recording, const Job& job) {
 
 /// The surface of a `HighRes` recording, by the engine that the live view uses.
 Result<void> fuse(Recording& recording, const std::vector<Journal::DepthFile>& depths, const Job& job) {
-    // Live, a surface needs four of fifteen images a second; the journal has five.
-    constexpr int times = 3;
+    // A surface needs four images. Live there are fifteen a second, here five: what one of them saw must stay.
+    constexpr int times = 4;
     std::shared_ptr<OVFusion> engine;
     auto fused = inOrder(depths.size(), job, [&](size_t i) {
         auto depth = depths[i].read();

@@ -59,7 +59,7 @@ void saveUntilDone(ViewController& controller, const Terminal& terminal) {
         const std::filesystem::path folder = controller.currentScan->url;
         bool again = isatty(STDIN_FILENO) && isatty(STDERR_FILENO);
         if (again) {
-            std::fprintf(stderr, "%s. Make room, then press Enter\n", terminal.unsaved.c_str());
+            std::fprintf(stderr, "\n%s. Make room, then press Enter\n", terminal.unsaved.c_str());
             stopOnSignals();
             pollfd input{STDIN_FILENO, POLLIN, 0};
             char line[256];
