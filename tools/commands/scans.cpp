@@ -12,6 +12,17 @@ std::string noted(const std::string& title, const std::string& state) {
     return state.empty() ? title : title + (title.empty() ? "(" : " (") + state + ")";
 }
 
+/// Recordings that earlier versions lost half of: no scan can be made of them.
+void listPhotographsWithoutPoses() {
+    const auto folders = sortedContents(documentsFolder(), FileDateKey::creationDate, false);
+    if (!folders) return;
+    for (const auto& folder : *folders) {
+        std::error_code error;
+        const bool lost = std::filesystem::exists(folder / "frame_00000.jpg", error) && !std::filesystem::exists(folder / "frame_00000.json", error);
+        if (lost && !Scan::init(folder)) std::printf("%s is no scan: photographs without poses\n", oneLine(folder.filename()).c_str());
+    }
+}
+
 void list(const Arguments& arguments) {
     std::error_code error;
     if (arguments.has("documents") && !std::filesystem::is_directory(documentsFolder(), error))
@@ -29,7 +40,7 @@ void list(const Arguments& arguments) {
     }
     if (scans.empty()) {
         std::printf("No scans%s in %s\n", search.empty() ? "" : " of that title", documentsFolder().c_str());
-        return;
+        return listPhotographsWithoutPoses();
     }
     size_t width = 4;
     for (const auto& scan : scans) width = std::max(width, scan->url.filename().string().size());
@@ -40,6 +51,7 @@ void list(const Arguments& arguments) {
                     dateText(scan->creationDate).c_str(), static_cast<long long>(info.numFaces), scan->numFrameImages(),
                     info.isFavorite == 1 ? "★ " : "", noted(oneLine(info.title.value_or("")), recordingState(*scan)).c_str());
     }
+    if (search.empty()) listPhotographsWithoutPoses();
 }
 }
 
