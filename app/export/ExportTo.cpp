@@ -30,7 +30,10 @@ std::string baseName(const Scan& scan, const ExportFormat& format, const ExportO
         if (!archive) kind.erase(0, std::string_view(format.extension).size());  // "las-geo" and "xyzrgb" begin with their endings
         if (!kind.empty() && kind[0] != '-') kind.insert(0, "-");
         std::replace(kind.begin(), kind.end(), '-', '_');
-        name += kind;
+        constexpr size_t longest = 240;  // leaves room for a number and the ending
+        size_t end = std::min(name.size(), longest - kind.size());
+        while (end < name.size() && (name[end] & 0xC0) == 0x80) --end;  // within a character
+        name.replace(end, name.npos, kind);
     }
     return whitespaceToUnderscores(name);  // OBJ files name their neighbours, and many readers stop at a blank
 }
@@ -123,6 +126,8 @@ Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const s
 
     if (options.zipFilesEnabled) {
         const fs::path archive = work / (archiveName + ".zip");
+        if (const auto mesh = scan.meshURL())  // archives hold the files' times, and the same model makes the same archive
+            for (const fs::path& file : *made) if (file.parent_path() == work) fs::last_write_time(file, fs::last_write_time(*mesh));
         if (auto packed = writeZipArchive(*made, archive, job.part(0.7f, 1)); !packed) return packed.failure();
         made = ExportedFiles{archive};
     } else if (format.type == ExportType::FOLDER) {
@@ -149,17 +154,12 @@ Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const s
         if (place(*made, targets)) return targets;
     }
 }
+
+Failure unwritable(const fs::path& folder, const std::error_code& error) {
+    return Failure{"Can't write into \"" + folder.string() + "\": " + error.message()};
 }
 
-bool zipsAlways(const Scan& scan, ExportType type) {
-    return (type == ExportType::OBJ || type == ExportType::DAE) && AppSettings::alwaysZipObjFiles.get() && scan.hasTexturedModel();
-}
-
-Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
-    const std::string unwritable = "Can't write into \"" + folder.string() + "\": ";
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (!fs::is_directory(folder)) return Failure{error ? unwritable + error.message() : "\"" + folder.string() + "\" is not a folder"};
+Result<ExportedFiles> exportIntoExisting(const Scan& scan, const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
     removeAbandoned(folder);
     std::optional<TemporaryFolder> work;
     try {
@@ -172,10 +172,26 @@ Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, con
         if (files) return files;
         return Failure{job.cancelled() ? cancelled.reason : withoutHidden(withoutHidden(files.reason(), work->path(), folder), snapshot->scan().url, scan.url)};
     } catch (const fs::filesystem_error& failed) {
-        return Failure{unwritable + failed.code().message()};
+        return unwritable(folder, failed.code());
     } catch (const std::bad_alloc&) {
         return Failure{"There isn't enough memory for this export"};
     } catch (const std::exception& failed) {
         return Failure{work ? withoutHidden(failed.what(), work->path(), folder) : failed.what()};
     }
+}
+}
+
+bool zipsAlways(const Scan& scan, ExportType type) {
+    return (type == ExportType::OBJ || type == ExportType::DAE) && AppSettings::alwaysZipObjFiles.get() && scan.hasTexturedModel();
+}
+
+Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
+    std::error_code error, ignored;
+    std::vector<fs::path> missing;
+    for (fs::path path = fs::absolute(folder, ignored); !path.empty() && !fs::exists(path, ignored); path = path.parent_path()) missing.push_back(path);
+    fs::create_directories(folder, error);
+    Result<ExportedFiles> files = fs::is_directory(folder, ignored) ? exportIntoExisting(scan, format, options, folder, job)
+                                  : error ? unwritable(folder, error) : Failure{"\"" + folder.string() + "\" is not a folder"};
+    if (!files) for (const fs::path& path : missing) fs::remove(path, ignored);  // unless someone else put something there
+    return files;
 }

@@ -7,6 +7,7 @@
 #include "core/exporters/Stl.h"
 #include "core/exporters/fbx/FBXDocument.h"
 #include "core/exporters/gltf/GLTFModel.h"
+#include "platform/net/Address.h"
 #include "platform/preferences/Folders.h"
 
 #include <algorithm>
@@ -135,7 +136,7 @@ Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, 
     auto texture = textureBeside(scan, target);
     if (!texture) return texture.failure();
     const fs::path output = target.file("dae");
-    return outcome(convertObjToDAE_textured(scan.url / model, output, texture->filename(), std::move(*text), job), {output, *texture}, trouble);
+    return outcome(convertObjToDAE_textured(scan.url / model, output, net::encoded(texture->filename().string()), std::move(*text), job), {output, *texture}, trouble);
 }
 
 Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {

@@ -73,7 +73,7 @@ Result<bool> P3dinService::requestToken(const std::string& code, const std::stri
     const bool refused = answer->status / 100 == 4 || (answer->status < 500 && !error.empty());
     if (renews && refused) secrets::remove(refreshKey);
     if (!refused && !document.is_object()) return Failure{"Remote Upload error: the answer can't be read (status " + std::to_string(answer->status) + ")"};
-    return Failure{"No Access Token " + error};
+    return Failure{"No Access Token " + (error.empty() ? "(status " + std::to_string(answer->status) + ")" : error)};
 }
 
 Result<std::string> P3dinService::uploadModel(const Scan& scan, const Job& job) {

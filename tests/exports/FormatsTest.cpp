@@ -223,6 +223,30 @@ TEST(Export, ZipsFilesAndFolders) {
         EXPECT_EQ(readFile(out.path() / name).value(), readFile(box.folder / name).value());
 }
 
+TEST(Export, ModelsFindTheirPictureWhateverTheTitle) {
+    const BoxScan box;
+    const TemporaryFolder out;
+    const auto scan = box.open();
+    scan->scanInfo->title = "Nuts & <bolts> 50%20 #1 é";
+    for (ExportType type : {ExportType::DAE, ExportType::OBJ, ExportType::USDC}) {
+        auto files = exportTo(*scan, exportFormat(type), {.appendDateToName = false}, out.path());
+        ASSERT_TRUE(files) << files.reason();
+        EXPECT_EQ(check(checkerOf(exportFormat(type).extension), files->at(0))["textures"], files->at(1).filename());
+    }
+}
+
+TEST(Export, ArchivesTellTheAgeOfTheModel) {  // else the same export twice would give two archives
+    const BoxScan box;
+    const TemporaryFolder out;
+    const auto old = fs::file_time_type::clock::now() - std::chrono::hours(10000);
+    for (const char* file : {"textured_output.obj", "textured_output.jpg"}) fs::last_write_time(box.folder / file, old);
+    auto age = [&](ExportType type) {
+        auto files = exportTo(*box.open(), exportFormat(type), {.zipFilesEnabled = true}, out.path());
+        return files ? readFile(files->at(0))->substr(10, 4) : files.reason();  // time and date of the first file
+    };
+    EXPECT_EQ(age(ExportType::GLB), age(ExportType::OBJ));
+}
+
 TEST(Export, TwoScansOfOneTitleShareAFolder) {
     const BoxScan box, other;
     ASSERT_TRUE(writeJpeg(other.folder / "textured_output.jpg", Pixels8(96, 16, 3), 100));
@@ -249,7 +273,7 @@ TEST(Export, CancelledRunLeavesNothing) {
         const TemporaryFolder out;
         Job job;
         job.cancel();
-        auto files = exportTo(*box.open(), format, {}, out.path(), job);
+        auto files = exportTo(*box.open(), format, {}, out.path() / "new" / "folder", job);
         ASSERT_FALSE(files) << format.title;
         EXPECT_EQ(files.reason(), "Cancelled");
         EXPECT_TRUE(fs::is_empty(out.path())) << format.title;

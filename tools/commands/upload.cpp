@@ -9,6 +9,7 @@
 #include <nlohmann/json.hpp>
 
 #include <cstdio>
+#include <unistd.h>
 
 namespace {
 /// Waits for a login in the browser when the service knows nobody.
@@ -38,8 +39,11 @@ Result<std::string> upload(const std::shared_ptr<Scan>& scan, const Arguments& a
         needLogin(P3dinService::login, job);
         return P3dinService::uploadModel(*scan, job);
     }
-    const bool only = arguments.has("images-only");
-    return OrvalisServerService::uploadScan(*scan, {.withImages = only || arguments.has("images"), .imagesOnly = only, .asCopy = arguments.has("copy")}, job);
+    const bool only = arguments.has("images-only"), shows = isatty(STDERR_FILENO) && !wantsJson();
+    auto address = OrvalisServerService::uploadScan(*scan, {.withImages = only || arguments.has("images"), .imagesOnly = only, .asCopy = arguments.has("copy")}, job,
+                                                    [shows](const std::string& image) { if (shows) std::fprintf(stderr, "\r\033[KUploading %s", image.c_str()); });
+    if (shows) std::fputs("\r\033[K", stderr);
+    return address;
 }
 
 void uploadScan(const Arguments& arguments) {

@@ -37,7 +37,7 @@ const used = {};
 function ruleFor(request, path) {
   let rules = {};
   try { rules = JSON.parse(readFileSync(join(folder, 'rules.json'), 'utf8')); } catch { /* none */ }
-  const key = `${request.method} ${path}`, rule = rules[key];
+  const rule = rules[`${request.method} ${path}`], key = path + JSON.stringify(rule);
   if (!rule || used[key] >= (rule.times ?? Infinity)) return {};
   used[key] = (used[key] ?? 0) + 1;
   return rule;
