@@ -362,7 +362,9 @@ void MeshViewController::toggleCamerasView() {
         return cameras;
     }, [this](const Cameras& cameras) {
         if (camerasNode_) return;
-        camerasNode_ = makeCamerasNode(cameras.poses, cameras.pictures);
+        // Those in a room are seen from outside of it too.
+        const float away = (sceneView.pointOfView->worldPosition() - sceneView.cameraController()->focalPoint()).norm();
+        camerasNode_ = makeCamerasNode(cameras.poses, cameras.pictures, std::clamp(away / 1.5f, 1.f, 8.f));
         sceneView.scene->root->addChild(camerasNode_);
         Q_EMIT changed();
     });

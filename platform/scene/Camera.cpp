@@ -50,8 +50,7 @@ Matrix4f showAll(const Box& box, const Vector3f& direction, const Camera& camera
     const float y = std::tan(camera.fieldOfView * float(M_PI) / 360) * 0.88f, x = y * aspect;
     float away = 1e-4f;
     for (int i = 0; i < 8 && !box.empty(); ++i) {
-        const Vector3f corner((i & 1 ? box.high : box.low).x(), (i & 2 ? box.high : box.low).y(), (i & 4 ? box.high : box.low).z());
-        const Vector3f in = pose.topLeftCorner<3, 3>().transpose() * (corner - center);
+        const Vector3f in = pose.topLeftCorner<3, 3>().transpose() * (box.corner(i) - center);
         away = std::max({away, in.z() + std::abs(in.x()) / x, in.z() + std::abs(in.y()) / y, in.z() + std::min(camera.near, 0.01f * box.radius()) * 2});
     }
     pose.col(3).head<3>() = center + pose.col(2).head<3>() * away;

@@ -18,6 +18,7 @@ struct Box {
     bool empty() const { return low.x() > high.x(); }
     Eigen::Vector3f center() const { return empty() ? Eigen::Vector3f(0, 0, 0) : Eigen::Vector3f((low + high) / 2); }
     float radius() const { return empty() ? 0 : (high - low).norm() / 2; }  ///< of the sphere around it
+    Eigen::Vector3f corner(int i) const { return {(i & 1 ? high : low).x(), (i & 2 ? high : low).y(), (i & 4 ? high : low).z()}; }  ///< 0 to 7
     void add(const Eigen::Vector3f& point) { low = low.cwiseMin(point), high = high.cwiseMax(point); }
     void add(const Box& other) { low = low.cwiseMin(other.low), high = high.cwiseMax(other.high); }
 };

@@ -97,18 +97,18 @@ SCNFrustrum::SCNFrustrum(const Matrix4f& worldFromCamera, TexturePtr image, bool
     setTransform(worldFromCamera);
 }
 
-NodePtr makeCamerasNode(const std::vector<Matrix4f>& worldFromCamera, const std::vector<TexturePtr>& pictures) {
+NodePtr makeCamerasNode(const std::vector<Matrix4f>& worldFromCamera, const std::vector<TexturePtr>& pictures, float size) {
     auto all = std::make_shared<Node>("cameras");
     std::vector<Vector3f> path;
     for (size_t i = 0; i < worldFromCamera.size(); ++i) {
         auto frustum = std::make_shared<SCNFrustrum>(worldFromCamera[i], i < pictures.size() ? pictures[i] : nullptr, false, systemBlue, 0.25f);
-        frustum->setScale(0.1f);
+        frustum->setScale(0.1f * size);
         all->addChild(frustum);
         path.push_back(worldFromCamera[i].col(3).head<3>());
     }
     if (path.size() > 1) {
         auto line = std::make_shared<Node>();
-        line->setGeometry(tubeGeometry(path, 0.002f, 12));
+        line->setGeometry(tubeGeometry(path, 0.002f * size, 12));
         unlit(*line, systemGreen);
         all->addChild(line);
     }

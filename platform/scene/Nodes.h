@@ -42,9 +42,9 @@ public:
     SCNFrustrum(const Eigen::Matrix4f& worldFromCamera, view3d::TexturePtr image, bool selected, const view3d::Color& color, float size);
 };
 
-/// The frustums of a scan's frames, a tenth of their size, with the path of the camera as a green line.
+/// The frustums of a scan's frames, `size` tenths of their size, with the path of the camera as a green line.
 /// `pictures` may hold null pointers, or be shorter.
-view3d::NodePtr makeCamerasNode(const std::vector<Eigen::Matrix4f>& worldFromCamera, const std::vector<view3d::TexturePtr>& pictures);
+view3d::NodePtr makeCamerasNode(const std::vector<Eigen::Matrix4f>& worldFromCamera, const std::vector<view3d::TexturePtr>& pictures, float size = 1);
 
 /// A faint ground grid of 1 m cells through the origin, 50 m wide; the x axis is red, the z axis blue.
 class GridPlane : public view3d::Node {

@@ -197,8 +197,8 @@ void OVSCNView::cameraPositionDidChange() {
         if (auto call = observer.lock()) (*call)(*pointOfView, *this);
 }
 
-/// The part of the model that lies in the middle of the photographs, without the outermost tenth: a table among
-/// pieces of floor. All of it when they saw nothing of it.
+/// The part of the model that lies in the middle of the photographs, without the outermost tenth or what lies far off:
+/// a table, not the walls behind it. All of it when they saw nothing of it.
 static Box aimedAt(const Node& model, const std::vector<Matrix4f>& cameraPoses) {
     std::vector<Vector3f> points;
     const Matrix4f world = model.worldTransform(), modelFromWorld = world.inverse();
@@ -216,9 +216,11 @@ static Box aimedAt(const Node& model, const std::vector<Matrix4f>& cameraPoses) 
         std::nth_element(points.begin(), half, points.end(), [axis](const Vector3f& a, const Vector3f& b) { return a[axis] < b[axis]; });
         middle[axis] = (*half)[axis];
     }
-    std::sort(points.begin(), points.end(), [&](const Vector3f& a, const Vector3f& b) { return (a - middle).squaredNorm() < (b - middle).squaredNorm(); });
+    auto away = [&](const Vector3f& point) { return (point - middle).norm(); };
+    std::sort(points.begin(), points.end(), [&](const Vector3f& a, const Vector3f& b) { return away(a) < away(b); });
+    const float farOff = 3 * away(points[points.size() / 2]);
     Box box;
-    for (size_t i = 0; i < (points.size() * 9 + 9) / 10; ++i) box.add(points[i]);
+    for (size_t i = 0; i < (points.size() * 9 + 9) / 10 && away(points[i]) <= farOff; ++i) box.add(points[i]);
     return box;
 }
 
@@ -226,14 +228,18 @@ void setBestCameraPose(OVSCNView& view, const Node& model, const std::vector<Mat
     if (!view.pointOfView || !view.pointOfView->camera()) return;
     const Box box = aimedAt(model, cameraPoses);
     const float aspect = view.size().x() / view.size().y();
-    Matrix4f pose;
-    if (cameraPoses.empty()) {
-        pose = showAll(box, {-0.5f, -0.45f, -1}, *view.pointOfView->camera(), aspect);
-    } else {
-        pose = bestCameraPose(cameraPoses, box.center(), box.radius());
-        const Vector3f eye = pose.col(3).head<3>(), back = pose.col(2).head<3>();
-        if (aspect < 1) pose.col(3).head<3>() += back * std::max((eye - box.center()).dot(back), 0.f) * (1 / aspect - 1);
+    const Camera& camera = *view.pointOfView->camera();
+    Matrix4f pose = cameraPoses.empty() ? showAll(box, {-0.5f, -0.45f, -1}, camera, aspect) : bestCameraPose(cameraPoses, box.center(), box.radius());
+    const Vector3f eye = pose.col(3).head<3>(), back = pose.col(2).head<3>();
+    float farther = 0;
+    if (aspect < 1 && !cameraPoses.empty()) farther = std::max((eye - box.center()).dot(back), 0.f) * (1 / aspect - 1);
+    // No near corner of a room slips under the bar along the lower border.
+    const float bar = 100, free = std::tan(camera.fieldOfView * float(M_PI) / 360) * std::max(1 - 2 * bar / view.size().y(), 0.5f);
+    for (int i = 0; i < 8 && !box.empty(); ++i) {
+        const Vector3f in = pose.topLeftCorner<3, 3>().transpose() * (box.corner(i) - eye);
+        if (in.y() < 0) farther = std::max(farther, in.z() - in.y() / free);
     }
+    pose.col(3).head<3>() += back * farther;
     view.pointOfView->setWorldTransform(pose);
     if (view.cameraController()) view.cameraController()->setFocalPoint(box.center());
     view.cameraPositionDidChange();

@@ -293,8 +293,7 @@ const GeometryPtr& Gl::movingGeometry(const Frame& frame, const DrawItem& item) 
     const Box& box = item.geometry->bounds();
     float nearest = INFINITY;
     for (int i = 0; i < 8; ++i) {
-        const Vector3f corner((i & 1 ? box.high : box.low).x(), (i & 2 ? box.high : box.low).y(), (i & 4 ? box.high : box.low).z());
-        nearest = std::min(nearest, (clipFromModel * corner.homogeneous()).w());
+        nearest = std::min(nearest, (clipFromModel * box.corner(i).homogeneous()).w());
     }
     const float scale = item.worldFromModel.col(0).head<3>().norm(), away = (clipFromModel * box.center().homogeneous()).w();
     const float pixels = b.coarse.detail * scale * frame.clipFromView(1, 1) * float(frame.height) / 2 / away;
@@ -384,8 +383,7 @@ void Gl::drawOcclusion(const Frame& frame, Target& t, const std::vector<const Dr
         drawElements(upload(item->geometry), *item->geometry);
         const Box& own = item->geometry->bounds();
         for (int i = 0; i < 8 && !own.empty(); ++i) {
-            const Vector3f corner((i & 1 ? own.high : own.low).x(), (i & 2 ? own.high : own.low).y(), (i & 4 ? own.high : own.low).z());
-            box.add((item->worldFromModel * corner.homogeneous()).head<3>());
+            box.add((item->worldFromModel * own.corner(i).homogeneous()).head<3>());
         }
     }
     glDisable(GL_DEPTH_TEST);

@@ -149,8 +149,7 @@ void Node::addBounds(Box& box, const Matrix4f& targetFromNode) const {
     if (geometry_ && !geometry_->bounds().empty()) {
         const Box& own = geometry_->bounds();
         for (int i = 0; i < 8; ++i) {
-            const Vector3f corner((i & 1 ? own.high : own.low).x(), (i & 2 ? own.high : own.low).y(), (i & 4 ? own.high : own.low).z());
-            box.add((targetFromNode * corner.homogeneous()).head<3>());
+            box.add((targetFromNode * own.corner(i).homogeneous()).head<3>());
         }
     }
     for (const NodePtr& child : children_) child->addBounds(box, targetFromNode * child->transform_);

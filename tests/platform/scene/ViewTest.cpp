@@ -79,6 +79,29 @@ TEST_F(ViewTest, ReachesAsFarAsTheScene) {
     }
 }
 
+TEST_F(ViewTest, BeginsWithWhatThePhotographsShow) {
+    GeometryData both = boxGeometry({0.4f, 0.4f, 0.4f})->data();   // a thing, and a wall far behind it
+    const uint32_t first = uint32_t(both.positions.size() / 3);
+    both.positions.insert(both.positions.end(), {-8, -8, -4, 8, -8, -4, 0, 12, -4});
+    both.indices.insert(both.indices.end(), {first, first + 1, first + 2});
+    both.normals.clear();
+    model->setGeometry(std::make_shared<Geometry>(std::move(both)));
+    std::vector<Eigen::Matrix4f> poses;
+    for (float x : {-0.6f, -0.3f, 0.f, 0.3f, 0.6f}) poses.push_back(lookAt({x, 0.1f, 1}, {0, 0.05f, 0}));   // a fifth of the rays passes the thing
+    setBestCameraPose(view, *model, poses);
+    EXPECT_LT(eye().norm(), 1.5f);
+
+    model->setGeometry(boxGeometry({4, 2.5f, 4}));
+    poses.clear();
+    for (float angle = 0; angle < 6.2f; angle += 0.2f)
+        for (float y : {-1.f, 0.f, 1.f}) poses.push_back(lookAt({0, 0, 0}, {std::sin(angle), y, std::cos(angle)}));
+    for (const Vector2f& size : {Vector2f(1180, 820), Vector2f(1180, 420), Vector2f(320, 600)}) {
+        view.setSize(size);
+        setBestCameraPose(view, *model, poses);
+        for (int i = 0; i < 8; ++i) EXPECT_LT(view.projectPoint(model->worldBounds().corner(i)).y(), size.y() - 90) << size.transpose();
+    }
+}
+
 TEST_F(ViewTest, HitsNameNodeAndPoint) {
     auto hits = view.hitTest({400, 300});
     ASSERT_EQ(hits.size(), 1u);
