@@ -26,7 +26,6 @@ Item {
         background: Rectangle {
             radius: 16
             color: button.hovered || button.down ? Theme.field : "transparent"
-            opacity: 0.5
             border { width: button.visualFocus ? 2 : 0; color: Theme.accent }
         }
     }
