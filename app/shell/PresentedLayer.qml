@@ -51,6 +51,13 @@ Cover {
             anchors { fill: parent; topMargin: panel.gap; bottomMargin: cover.sheet ? 10 : 0 }
             stackLayer: cover.layer
         }
+        // The further clicks on the button that opened this layer aren't meant for what now lies under the pointer.
+        MouseArea {
+            anchors.fill: stack
+            visible: Shell.motion > 0 && late.running
+            onPressed: late.restart()
+            Timer { id: late; interval: Theme.ms(450); running: true }
+        }
         PullArea {
             objectName: "grip"
             visible: cover.sheet
