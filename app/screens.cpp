@@ -13,7 +13,10 @@
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
         {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
-        {"viewer", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new MeshViewController(scan)); }},
+        {"viewer", true, [](const std::shared_ptr<Scan>& scan) {
+            if (scan->scanInfo && !scan->scanInfo->title) scan->scanInfo->title = "Untitled Scan";   // else the viewer would store one
+            Shell::get().push(new MeshViewController(scan));
+        }},
         {"images", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ScanImagesViewController(scan)); }},
         {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},
         {"point-clouds", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new PointCloudExportController(scan)); }},

@@ -11,6 +11,7 @@
 #include "platform/scene/DefaultCameraController.h"
 
 #include <QQuickItem>
+#include <QThread>
 
 #include <algorithm>
 #include <cmath>
@@ -138,6 +139,50 @@ void viewer(Window& window, int faces) {
     window.settle();
 }
 
+/// How long each click keeps the main thread from everything else, at the longest stretch.
+void clicks(Window& window, int faces) {
+    auto scan = saveScan(std::to_string(faces) + " faces", ball(faces));
+    auto* screen = new MeshViewController(scan);
+    double slowest = 0;
+    const auto click = [&](const char* name, const std::function<void()>& action) {
+        double longest = 0;
+        const auto turn = [&](const std::function<void()>& part) {
+            const double before = threadMilliseconds();
+            part();
+            longest = std::max(longest, threadMilliseconds() - before);
+        };
+        turn(action);
+        for (int quiet = 0; quiet < 50; quiet = Shell::get().top()->busy() || screen->loading() ? 0 : quiet + 1) {
+            turn([] { QCoreApplication::processEvents(); });
+            QThread::msleep(2);
+        }
+        std::printf("%s %.0f, ", name, longest);
+        slowest = std::max(slowest, longest);
+    };
+    std::printf("  %8d faces, ms of the main thread: ", faces);
+    click("open", [&] { Shell::get().push(screen); });
+    for (const char* mode : {"Untextured", "Normals", "Wireframe"})
+        click(mode, [&] { for (const QVariant& one : screen->modes()) if (one.toMap()["title"] == mode) screen->setMode(one.toMap()["mode"].toInt()); });
+    const auto middle = screen->sceneView.size() / 2;
+    for (int taps : {1, 2})
+        click(taps == 1 ? "tap" : "double tap", [&] { screen->gesture({.phase = view3d::Gesture::Ended, .taps = taps, .at = middle}); });
+    click("dark", [] { Shell::get().setDark(true); });
+    click("box", [&] { screen->bboxButtonTapped(); });
+    click("more", [&] { screen->moreActionsTapped(); });
+    click("close", [] { Shell::get().dismiss(); });
+    click("process", [&] { screen->processTapped(); });
+    click("close", [] { Shell::get().dismiss(); });
+    click("thumbnail", [&] { screen->captureThumbnail(); });
+    click("load again", [&] { screen->loadScan(); });
+    screen = nullptr;
+    std::printf("slowest %.0f\n", slowest);
+    Shell::get().setDark(false);
+    const double before = threadMilliseconds();
+    Shell::get().pop();
+    window.settle();
+    std::printf("  leaving with all its pictures %.0f ms\n", threadMilliseconds() - before);
+}
+
 void run() {
     TemporaryFolder documents;
     setDocumentsFolder(documents.path());
@@ -152,6 +197,7 @@ void run() {
     Shell::get().setMotion(1);  // drafts while the camera moves, as for users
     viewer(window, 500'000);
     viewer(window, 2'000'000);
+    clicks(window, 4'500'000);
 }
 }
 

@@ -68,8 +68,8 @@ bool wantsJson();
 /// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels.
 Job terminalJob(const std::string& title);
 
-/// Opens the window on its first screen and returns when it is closed.
-void openWindow();
+/// Opens the window on its first screen and returns when it is closed. False when no display answers.
+bool openWindow();
 
 /// Runs a command as if it had been typed, with the options that hold for the whole program unchanged.
 void runCommand(std::vector<std::string> words);

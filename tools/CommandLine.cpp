@@ -2,6 +2,7 @@
 
 #include "app/storage/AppSettings.h"
 #include "core/base/Log.h"
+#include "core/base/MessageText.h"
 #include "core/base/NumberText.h"
 #include "platform/preferences/Folders.h"
 
@@ -145,7 +146,7 @@ void runCommand(std::vector<std::string> words) {
 int runCommandLine(std::vector<std::string> given) {
     auto fail = [](const std::string& sentence, int status) {
         std::fflush(stdout);
-        std::fprintf(stderr, "%s\n", sentence.c_str());
+        std::fprintf(stderr, "%s\n", withoutWorkingPaths(sentence).c_str());
         return status;
     };
     try {
@@ -178,7 +179,7 @@ int runCommandLine(std::vector<std::string> given) {
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {
             bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-            if (display) openWindow(); else runTour();
+            if (!display || !openWindow()) runTour();
             return 0;
         }
         command->run(parsed);

@@ -1,6 +1,6 @@
 #include "tools/Command.h"
 
-extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand;
+extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand, revertCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand;
@@ -16,6 +16,7 @@ const std::vector<Command>& commands() {
         duplicateCommand,
         deleteCommand,
         renameCommand,
+        revertCommand,
         weldCommand,
         smoothCommand,
         simplifyCommand,

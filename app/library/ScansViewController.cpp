@@ -1,7 +1,7 @@
 #include "app/library/ScansViewController.h"
 
 #include "app/library/Interrupted.h"
-#include "app/library/ScanNotesViewController.h"
+#include "app/library/ScanRecord.h"
 #include "app/share/ExportViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
@@ -75,7 +75,7 @@ ScansViewController::Entry ScansViewController::entry(ScanPtr scan) {
 void ScansViewController::reloadScans() {
     loading_ = true;
     Q_EMIT changed();
-    inBackground(this, [] {
+    work("", [] {
         auto scans = Scan::loadAllScans();
         std::vector<Entry> entries(scans.size());
         parallelFor(scans.size(), [&](size_t i) { entries[i] = entry(scans[i]); });
@@ -198,20 +198,12 @@ void ScansViewController::toggleFavorite(const QString& id) {
 }
 
 void ScansViewController::rename(const QString& id) {
-    ScanPtr scan = find(id);
-    if (!scan) return;
-    if (!scan->scanInfo) return Shell::get().alert("Alert", "This scan has no readable record to keep a title in");
-    QString old = text(scan->scanInfo->title.value_or(""));
-    Shell::get().ask("Enter Title", "", old, "Ok", [this, scan](const QString& given) {
-        std::string title = collapsedWhitespace(sanitizedFileName(given.toStdString()));
-        if (title.empty()) return;
-        scan->scanInfo->title = title;
-        save(scan);
-    });
+    if (ScanPtr scan = find(id))
+        renameScan(scan, scan->scanInfo ? text(scan->scanInfo->title.value_or("")) : "", this, [this, scan] { refresh(scan); });
 }
 
 void ScansViewController::editNotes(const QString& id) {
-    if (ScanPtr scan = find(id)) Shell::get().push(new ScanNotesViewController(scan));
+    if (ScanPtr scan = find(id)) openScanNotes(scan);
 }
 
 void ScansViewController::duplicateScan(const QString& id) {
@@ -242,11 +234,11 @@ void ScansViewController::showDeleteOptions(const QString& id) {
     ScanPtr scan = find(id);
     if (!scan) return;
     QList<Action> actions{{.text = "All Data", .run = [=, this] { deleteScans({id}); }, .role = Action::Destructive}};
-    auto offer = [&](const char* title, const char* file) {
-        actions << Action{.text = title, .run = [=, this] { deleteScanFile(scan, file); }, .role = Action::Destructive};
+    auto offer = [&](const char* title, Result<void> (Scan::*remove)()) {
+        actions << Action{.text = title, .run = [=, this] { deleteModel(scan, remove); }, .role = Action::Destructive};
     };
-    if (std::error_code error; fs::exists(scan->url / "export_refined.obj", error)) offer("Refined Mesh", "export_refined.obj");
-    if (scan->hasTexturedModel()) offer("Textured Mesh", "textured_output.obj");
+    if (std::error_code error; fs::exists(scan->url / "export_refined.obj", error)) offer("Refined Mesh", &Scan::deleteRefinedMesh);
+    if (scan->hasTexturedModel()) offer("Textured Mesh", &Scan::deleteTexturedMesh);
     actions << Action{.text = "Cancel", .role = Action::Cancel};
     Shell::get().alert("Delete Scan", "Choose what data to delete", actions);
 }
@@ -270,7 +262,7 @@ void ScansViewController::deleteScans(const QSet<QString>& ids) {
     std::erase_if(entries_, [&](const Entry& entry) { return ids.contains(entry.cell.id); });
     deleting_ += ids;  // a load under way still finds them
     refresh();
-    inBackground(this, [scans] {
+    work("", [scans] {
         std::string reason;
         for (const ScanPtr& scan : scans)
             if (auto removed = scan->remove(); !removed) reason = removed.reason();
@@ -283,11 +275,12 @@ void ScansViewController::deleteScans(const QSet<QString>& ids) {
     });
 }
 
-void ScansViewController::deleteScanFile(const ScanPtr& scan, const char* name) {
-    std::error_code error;
-    if (!fs::remove(scan->url / name, error) && error)
-        Shell::get().alert("Alert", "The file can't be deleted: " + text(error.message()));
-    refresh(scan);
+void ScansViewController::deleteModel(const ScanPtr& scan, Result<void> (Scan::*remove)()) {
+    work("", [copy = std::make_shared<Scan>(*scan), remove] { return ((*copy).*remove)(); }, [this, scan](const Result<void>& removed) {
+        if (!removed) Shell::get().alert("Alert", text(removed.reason()));
+        scan->loadScanInfo();
+        refresh(scan);
+    });
 }
 
 void ScansViewController::showSettings() {

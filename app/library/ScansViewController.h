@@ -52,7 +52,6 @@ public:
     QString view() const override { return "ScansView"; }
     void appear() override { reloadScans(); }
     bool back() override;   ///< ends the search, then select mode
-    bool busy() const override { return loading_; }
 
     /// Reads all scans again, off the main thread.
     void reloadScans();
@@ -101,7 +100,7 @@ private:
     void refresh(const ScanPtr& scan);
     void save(const ScanPtr& scan);
     void deleteScans(const QSet<QString>& ids);
-    void deleteScanFile(const ScanPtr& scan, const char* name);
+    void deleteModel(const ScanPtr& scan, Result<void> (Scan::*remove)());
 
     std::vector<Entry> entries_;
     Rows<ScanCell> rows_;

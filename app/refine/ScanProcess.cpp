@@ -69,6 +69,12 @@ int64_t share(int64_t faces, float fraction) { return fraction < keepsAll ? int6
 // --- sizes ---
 
 ScanSize ScanSize::of(const Scan& scan) {
+    ScanSize size = counted(scan);
+    size.measure(scan);
+    return size;
+}
+
+ScanSize ScanSize::counted(const Scan& scan) {
     ScanSize size;
     if (const auto& info = scan.scanInfo) {
         size.hasRecord = true;
@@ -78,9 +84,12 @@ ScanSize ScanSize::of(const Scan& scan) {
     size.depthImages = int64_t(scan.numDepthImages());
     size.frameImages = int64_t(scan.numFrameImages());
     size.depthThroughout = scan.hasDepthForAllFrames();
-    for (const char* name : {"export.obj", "export_refined.obj"})
-        if (size.surface <= 0 && present(scan.url / name)) size.surface = surfaceOf(scan.url / name);
     return size;
+}
+
+void ScanSize::measure(const Scan& scan) {
+    for (const char* name : {"export.obj", "export_refined.obj"})
+        if (surface <= 0 && present(scan.url / name)) surface = surfaceOf(scan.url / name);
 }
 
 bool ScanSize::isRefineable() const {

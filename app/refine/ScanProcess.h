@@ -19,6 +19,9 @@ struct ScanSize {
     double surface = 0;          ///< square metres of the captured mesh
 
     static ScanSize of(const Scan& scan);
+    /// Its two steps: what the record and the folder tell, and the surface, for which a mesh is read.
+    static ScanSize counted(const Scan& scan);
+    void measure(const Scan& scan);
     /// Whether the depth images can be fused again.
     bool isRefineable() const;
     /// Faces that fusing again gives, before they are simplified.

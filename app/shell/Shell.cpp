@@ -1,5 +1,7 @@
 #include "app/shell/Shell.h"
 
+#include "core/base/MessageText.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -133,9 +135,11 @@ void Shell::show(Dialog* dialog) {
     Q_EMIT dialogChanged();
 }
 
+static QString forPeople(const QString& message) { return QString::fromStdString(withoutWorkingPaths(message.toStdString())); }
+
 void Shell::alert(const QString& title, const QString& message, const QList<Action>& actions) {
     auto* dialog = new Dialog;
-    dialog->title = title, dialog->message = message, dialog->actions = actions;
+    dialog->title = title, dialog->message = forPeople(message), dialog->actions = actions;
     show(dialog);
 }
 
@@ -191,7 +195,7 @@ void Shell::hideHud() {
 }
 
 void Shell::showBanner(const QString& text) {
-    banner_ = text;
+    banner_ = forPeople(text);
     bannerTimer_.start(2500);
     Q_EMIT bannerChanged();
 }

@@ -33,7 +33,7 @@
 //            Shell::get().present(new NotesScreen, Layer::Form);   // above the others, with a stack of its own
 // Ask:       Shell::get().alert("Delete?", "…", {{.text = "Cancel", .role = Action::Cancel},
 //                                {.text = "Delete", .run = [=] { … }, .role = Action::Destructive}});
-// Work:      runWithHud(title, work, done) and inBackground(owner, work, done) of Background.h.
+// Work:      work(action, work, done) of Screen.h, or runWithHud(title, work, done) of Background.h, which keeps touches away.
 // Settings:  derive from FormScreen (Form.h): a list of rows, no QML at all.
 // 3D:        derive from SceneScreen (SceneView.h) and put a SceneView into the view.
 // Controls:  the QML files of app/shell/. Colours come from Theme, icons by name: Icon { name: "gear" }

@@ -115,7 +115,8 @@ bool Window::settle(int limit) {
         }
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         bool busy = false;
-        for (QObject* layer : Shell::get().layers())
+        // A progress panel is what there is to see until its work has ended.
+        if (!Shell::get().hud()) for (QObject* layer : Shell::get().layers())
             if (Screen* screen = static_cast<Layer*>(layer)->top()) busy |= screen->busy();
         forEachVisible(window_->contentItem(), [&](QQuickItem* item) {
             if (item->inherits("SceneView")) busy |= !item->property("settled").toBool();

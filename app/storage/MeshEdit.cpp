@@ -1,6 +1,9 @@
 #include "app/storage/MeshEdit.h"
 
 #include "app/storage/ScanRun.h"
+#include "core/geometry/SimpleObjMesh.h"
+
+#include <algorithm>
 
 namespace fs = std::filesystem;
 
@@ -32,3 +35,37 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
     if (!finished) return finished.failure();
     return info;
 }
+
+// --- going back ---
+
+static const std::vector<std::string> texturedFiles{"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+
+static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, const char* nothingLeft) {
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    auto goes = [&](const char* name) { return std::find(outdated.begin(), outdated.end(), name) != outdated.end(); };
+    std::string remaining;
+    for (const char* name : {"export.obj", "export_refined.obj", "textured_output.obj"})
+        if (std::error_code error; !goes(name) && fs::exists(scan.url / name, error)) remaining = name;
+    if (remaining.empty()) return Failure{nothingLeft};
+    const uint64_t counts = ReadObjInfo((scan.url / remaining).c_str());
+    return run->finish(scan, {}, outdated, [&](ScanInfo& record) {
+        const bool recorded = remaining == "export.obj" && record.numVertices_orig > 0 && record.numFaces_orig > 0;
+        record.numVertices = recorded ? record.numVertices_orig : int64_t(uint32_t(counts));
+        record.numFaces = recorded ? record.numFaces_orig : int64_t(counts >> 32);
+        if (goes("textured_output.obj")) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+        if (goes("export_refined.obj")) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
+    });
+}
+
+Result<void> Scan::revertToOriginalMesh() {
+    std::error_code error;
+    if (!fs::exists(url / "export.obj", error)) return Failure{"The scan has no captured mesh to go back to"};
+    std::vector<std::string> outdated = texturedFiles;
+    outdated.push_back("export_refined.obj");
+    return removeModels(*this, outdated, "");
+}
+
+Result<void> Scan::deleteTexturedMesh() { return removeModels(*this, texturedFiles, "The textured model is the only one of this scan"); }
+
+Result<void> Scan::deleteRefinedMesh() { return removeModels(*this, {"export_refined.obj"}, "The refined mesh is the only model of this scan"); }

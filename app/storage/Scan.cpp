@@ -33,11 +33,6 @@ std::optional<fs::path> firstPresent(const fs::path& folder, std::initializer_li
     return {};
 }
 
-void removeQuietly(const fs::path& path) {
-    std::error_code ignored;
-    fs::remove(path, ignored);
-}
-
 /// The names in a folder that contain both texts; nothing when it can't be listed.
 std::optional<std::vector<std::string>> namesWith(const fs::path& folder, std::string_view prefix, std::string_view suffix) {
     std::vector<std::string> names;
@@ -136,6 +131,13 @@ void Scan::loadScanInfo() {
     }
     scanInfo = scanInfoFromJson(*document);
     lastRecord_ = toJson(*scanInfo).dump();
+}
+
+Result<void> Scan::prepareRecord() {
+    if (scanInfo) return {};
+    if (present(url / recordName)) return Failure{"The record of this scan is damaged: " + (url / recordName).string()};
+    scanInfo = scanInfoFromJson({});   // a scan of another program
+    return {};
 }
 
 Result<void> Scan::saveScanInfo() {
@@ -244,25 +246,6 @@ Result<void> Scan::exportPointCloud(const fs::path& output, float voxelSize) con
     const auto mesh = meshURL();
     if (!mesh) return Failure{"No valid model found"};
     return convert_mesh_to_cloud(*mesh, url / "textured_output.jpg", output, voxelSize, {.colorsCommaSeparated = true});
-}
-
-void Scan::revertToOriginalMesh() {
-    if (!present(url / "export.obj")) return;  // the processed models are all there is
-    deleteTexturedMesh();
-    removeQuietly(url / "export_refined.obj");
-    if (!scanInfo || scanInfo->numVertices_orig < 1 || scanInfo->numFaces_orig < 1) return;
-    scanInfo->numFaces = scanInfo->numFaces_orig;
-    scanInfo->numVertices = scanInfo->numVertices_orig;
-    scanInfo->modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
-    scanInfo->editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
-    saveScanInfo();
-}
-
-void Scan::deleteTexturedMesh() const { removeQuietly(url / "textured_output.obj"); }
-
-void Scan::deleteTextureFiles() const {
-    removeQuietly(url / "textured_output.jpg");
-    removeQuietly(url / "textured_output.mtl");
 }
 
 std::optional<fs::path> uniqueNewScanURL(const fs::path& parent) {

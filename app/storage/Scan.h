@@ -71,10 +71,15 @@ public:
     std::string exportFileName(std::optional<std::string> extension, const std::string& defaultName,
                                bool appendTime = false, bool forceDefault = false) const;
 
-    /// Back to the mesh as captured. Nothing happens when the scan has none.
-    void revertToOriginalMesh();
-    void deleteTexturedMesh() const;
-    void deleteTextureFiles() const;
+    /// Makes sure that titles and notes can be kept: a scan without a record gets one, a damaged one is a failure.
+    Result<void> prepareRecord();
+
+    // Going back (MeshEdit.cpp). Counts and states of the record then fit the remaining model. Each is a run of its
+    // own (ScanRun.h) and refuses when no mesh would remain.
+    /// To the mesh as captured: textured and refined ones go.
+    Result<void> revertToOriginalMesh();
+    Result<void> deleteTexturedMesh();
+    Result<void> deleteRefinedMesh();
 
     /// The records of the frames in order, from the refined poses of a `TrueDepth` capture or
     /// from `folder` when given. Colour images are found in the scan folder too.

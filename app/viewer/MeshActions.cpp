@@ -2,10 +2,16 @@
 
 #include "app/share/ExportViewController.h"
 #include "app/shell/Shell.h"
+#include "app/storage/AppSettings.h"
 #include "app/viewer/MeshViewController.h"
 
 using Viewer = MeshViewController;
 using Definition = MeshActionDefinition;
+
+const char* MeshActionDefinition::buttonPlace() const {
+    if (hasButton && !hasButton()) return nullptr;
+    return place == Bar ? "bar" : place == Main ? "main" : place == Top ? "top" : nullptr;
+}
 
 const std::vector<MeshActionDefinition>& meshActions() {
     static constexpr auto hasMesh = [](const Viewer& viewer) { return viewer.hasMesh(); };
@@ -15,14 +21,16 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Measure", .displayName = "Measure", .thumbName = "ruler", .toolDetail = "Distance between two points",
          .run = [](Viewer& viewer) { viewer.startMeasuring(); }, .place = Definition::Measure, .offered = hasModel},
         {.section = "Measure", .displayName = "Bounding Box", .thumbName = "bounding-box", .toolDetail = "Show or hide the box and its sizes",
-         .run = [](Viewer& viewer) { viewer.bboxButtonTapped(); }, .place = Definition::Measure, .offered = hasMesh},
+         .run = [](Viewer& viewer) { viewer.bboxButtonTapped(); }, .place = Definition::Measure, .offered = hasMesh,
+         .checked = [](const Viewer& viewer) { return viewer.boxShown(); }},
         {.section = "Measure", .displayName = "Recalculate Box", .thumbName = "arrows-clockwise", .toolDetail = "Fit the box again, strict or relaxed",
          .run = [](Viewer& viewer) { viewer.chooseOBBTolerance(); }, .place = Definition::Measure, .offered = hasMesh},
 
         {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
          .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},
         {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",
-         .run = [](Viewer& viewer) { viewer.toggleCamerasView(); }, .offered = hasFrames},
+         .run = [](Viewer& viewer) { viewer.toggleCamerasView(); }, .offered = hasFrames,
+         .checked = [](const Viewer& viewer) { return viewer.camerasShown(); }},
 
         {.section = "Process", .displayName = "Process", .thumbName = "magic-wand", .toolDetail = "Refine and texture in one go",
          .run = [](Viewer& viewer) { viewer.processTapped(); }, .place = Definition::Main, .offered = hasFrames},
@@ -42,6 +50,10 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.optimizePosesTapped(PoseMethod::Depth); }, .offered = hasFrames},
         {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
          .run = [](Viewer& viewer) { viewer.removeOptimizedPosesTapped(); }, .offered = [](const Viewer& viewer) { return hasOptimizedPoses(*viewer.currentScan()); }},
+        {.section = "Process", .displayName = "Revert Mesh", .thumbName = "clock-counter-clockwise", .toolDetail = "Back to the mesh as captured",
+         .run = [](Viewer& viewer) { viewer.revertMesh(); }},
+        {.section = "Process", .displayName = "Delete Texture", .thumbName = "eraser", .toolDetail = "Back to the mesh without colours",
+         .requiresTexture = true, .run = [](Viewer& viewer) { viewer.deleteTexturedMesh(); }},
 
         {.section = "Scan", .displayName = "Share", .thumbName = "export", .toolDetail = "Save the model in another format",
          .run = [](Viewer& viewer) { Shell::get().present(new ExportViewController(viewer.currentScan())); }, .place = Definition::Top,
@@ -49,7 +61,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Scan", .displayName = "Rename", .thumbName = "pencil-simple", .toolDetail = "Give the scan another title",
          .run = [](Viewer& viewer) { viewer.navigationTitleTapped(); }},
         {.section = "Scan", .displayName = "Notes", .thumbName = "note-pencil", .toolDetail = "Notes and code of this scan",
-         .run = [](Viewer& viewer) { viewer.notesButtonTapped(); }},
+         .run = [](Viewer& viewer) { viewer.notesButtonTapped(); }, .place = Definition::Top,
+         .hasButton = [] { return AppSettings::showScanNotesButton.get(); }},
         {.section = "Scan", .displayName = "Reset View", .thumbName = "house", .toolDetail = "Back to where the scan was first seen from",
          .run = [](Viewer& viewer) { viewer.resetView(); }, .offered = hasModel},
         {.section = "Scan", .displayName = "Capture Thumbnail", .thumbName = "camera", .toolDetail = "Show this view in the library",

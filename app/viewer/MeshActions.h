@@ -25,6 +25,13 @@ struct MeshActionDefinition {
     Place place = Menu;
     /// Whether the action makes sense for what is shown now; null: always.
     bool (*offered)(const MeshViewController& viewer) = nullptr;
+    /// Whether it is switched on; null: it is no switch.
+    bool (*checked)(const MeshViewController& viewer) = nullptr;
+    /// Whether the user wants the button of its own; null: yes.
+    bool (*hasButton)() = nullptr;
+
+    /// Where the view puts the button of its own: "bar", "main" or "top"; null without one.
+    const char* buttonPlace() const;
 };
 
 /// All actions, section by section. A new one is a line in MeshActions.cpp.

@@ -35,13 +35,12 @@ static QString estimateText(double seconds) {
 // --- presets ---
 
 void MeshViewController::processTapped(bool wasAutoShown) {
-    calculating_ = true;
-    inBackground(this, [scan = *currentScan_] { return ScanSize::of(scan); }, [this, wasAutoShown](const ScanSize& size) {
-        calculating_ = false;
-        auto* sheet = new ProcessScanActionSheet(size, [this, size](std::shared_ptr<const ScanProcess> preset) { runScanProcess(preset, size, false, false); });
-        if (wasAutoShown) sheet->cancelTitle = "Process Later";
-        Shell::get().present(sheet, Layer::Sheet);
-    });
+    if (dynamic_cast<ProcessScanActionSheet*>(Shell::get().top())) return;
+    auto* sheet = new ProcessScanActionSheet(size_, [this](const auto& preset, const ScanSize& size) { runScanProcess(preset, size, false, false); });
+    if (wasAutoShown) sheet->cancelTitle = "Process Later";
+    Shell::get().present(sheet, Layer::Sheet);
+    sheet->work("", [scan = *currentScan_, size = size_]() mutable { return size.measure(scan), size; },
+                [sheet](const ScanSize& size) { sheet->setSize(size); });
 }
 
 void MeshViewController::runScanProcess(std::shared_ptr<const ScanProcess> preset, const ScanSize& size, bool redoConfirmed, bool sizeCheckSkipped) {
@@ -187,6 +186,29 @@ void MeshViewController::optimizePosesTapped(PoseMethod method) {
 }
 
 void MeshViewController::removeOptimizedPosesTapped() {
-    if (auto removed = removeOptimizedPoses(*currentScan_); !removed) return Shell::get().alert("Alert", QString::fromStdString(removed.reason()));
-    Shell::get().showBanner("The scan has its recorded poses again");
+    work("Remove Optimized Poses", [scan = *currentScan_] { return removeOptimizedPoses(scan); }, [](const Result<void>& removed) {
+        if (removed) Shell::get().showBanner("The scan has its recorded poses again");
+        else Shell::get().alert("Alert", QString::fromStdString(removed.reason()));
+    });
+}
+
+// --- going back ---
+
+void MeshViewController::goBack(const QString& action, const QString& question, Result<void> (Scan::*change)()) {
+    auto run = [=, this] {
+        work(action, [scan = std::make_shared<Scan>(*currentScan_), change] { return ((*scan).*change)(); }, [this](const Result<void>& done) {
+            if (!done) return Shell::get().alert("Alert", QString::fromStdString(done.reason()));
+            currentScan_->loadScanInfo();
+            loadScan();
+        });
+    };
+    Shell::get().alert(action + "?", question, {cancelAction, {.text = action, .run = run, .role = ::Action::Destructive}});
+}
+
+void MeshViewController::revertMesh() {
+    goBack("Revert Mesh", "The scan goes back to the mesh as it was captured. Refined and textured models are deleted.", &Scan::revertToOriginalMesh);
+}
+
+void MeshViewController::deleteTexturedMesh() {
+    goBack("Delete Texture", "The textured model is deleted; the mesh without texture stays.", &Scan::deleteTexturedMesh);
 }

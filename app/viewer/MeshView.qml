@@ -12,6 +12,7 @@ Item {
         objectName: "scene"
         anchors.fill: parent
         screen: page.screen
+        onPictureShown: page.screen.pictureShown(settled)
         free: {     // labels keep clear of bars and panels
             const top = page.hidden ? 8 : topBar.y + topBar.height + 8
             const bottom = page.hidden ? toolBar.y : panel.visible ? panel.y : bar.y
@@ -79,7 +80,7 @@ Item {
                 id: actions
                 anchors.centerIn: parent
                 Repeater {
-                    model: page.screen.buttons.filter(button => button.place === 4)
+                    model: page.screen.buttons.filter(button => button.place === "top")
                     IconButton {
                         required property var modelData
                         objectName: "action-" + modelData.title
@@ -151,16 +152,17 @@ Item {
                     spacing: 6
                     IconButton {
                         objectName: "box"
-                        visible: page.screen.modes.length > 0
+                        visible: page.screen.hasMesh
+                        enabled: !page.screen.loading
                         symbol: "bounding-box"
                         help: "Bounding box"
                         ground: page.screen.boxShown ? Theme.accent : "transparent"
                         tint: page.screen.boxShown ? "white" : Theme.text
                         onClicked: page.screen.bboxButtonTapped()
                     }
-                    IconButton { objectName: "measure"; symbol: "ruler"; help: "Measure"; onClicked: page.screen.measureTapped() }
+                    IconButton { objectName: "measure"; symbol: "ruler"; help: "Measure"; enabled: page.screen.modes.length > 0 && !page.screen.loading; onClicked: page.screen.measureTapped() }
                     Repeater {
-                        model: page.screen.buttons.filter(button => button.place === 2)
+                        model: page.screen.buttons.filter(button => button.place === "bar")
                         IconButton {
                             required property var modelData
                             objectName: "action-" + modelData.title
@@ -171,7 +173,7 @@ Item {
                         }
                     }
                     Repeater {
-                        model: page.screen.buttons.filter(button => button.place === 3)
+                        model: page.screen.buttons.filter(button => button.place === "main")
                         PillButton {
                             required property var modelData
                             objectName: "action-" + modelData.title
@@ -188,7 +190,7 @@ Item {
     }
     ProgressBar {
         objectName: "loading"
-        visible: page.screen.loading
+        visible: page.screen.loading || page.screen.waits
         anchors.centerIn: parent
         width: 180
         progress: -1

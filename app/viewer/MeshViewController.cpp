@@ -1,6 +1,6 @@
 #include "app/viewer/MeshViewController.h"
 
-#include "app/library/ScanNotesViewController.h"
+#include "app/library/ScanRecord.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
@@ -10,28 +10,32 @@
 #include "app/viewer/ToolsViewController.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/MinimumBox.h"
-#include "core/geometry/ObjText.h"
 #include "platform/scene/DefaultCameraController.h"
-#include "platform/scene/PlyModel.h"
+#include "platform/scene/ModelFile.h"
 #include "platform/scene/Shapes.h"
 
 #include <QColor>
 
 #include <Eigen/LU>
 
+#include <algorithm>
+
 namespace fs = std::filesystem;
 using namespace view3d;
 
 static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
-/// What a load brings, made off the main thread.
-struct MeshViewController::Model {
-    GeometryPtr geometry;
-    TexturePtr texture;
-    bool cloud = false;
+/// The model that is shown, made off the main thread.
+struct MeshViewController::Model : ModelFile {
+    ModelTypeToLoad type;
     DrawItem ground;
+};
+
+struct MeshViewController::Loaded {
+    std::shared_ptr<Model> model;           ///< null when none can be shown
     std::vector<Eigen::Matrix4f> poses;
-    QString version, failure;
+    ScanSize size;
+    QString version, problem;
 };
 
 namespace {
@@ -46,17 +50,31 @@ const char* fileName(MeshViewController::ModelTypeToLoad type) {
     return "";
 }
 
-MeshViewController::ModelTypeToLoad bestModel(const Scan& scan) {
-    if (scan.hasTexturedModel()) return MeshViewController::TexturedModel;
-    for (auto type : {MeshViewController::UntexturedRefinedModel, MeshViewController::UntexturedModel, MeshViewController::PointCloudModel})
-        if (std::error_code error; fs::exists(scan.url / fileName(type), error)) return type;
-    return MeshViewController::BestModel;
+constexpr MeshViewController::ModelTypeToLoad allModels[] = {MeshViewController::TexturedModel, MeshViewController::UntexturedRefinedModel,
+                                                             MeshViewController::UntexturedModel, MeshViewController::PointCloudModel};
+
+/// The models that the scan has: the wanted one first, then the best.
+std::vector<MeshViewController::ModelTypeToLoad> modelsToTry(const Scan& scan, MeshViewController::ModelTypeToLoad wanted) {
+    std::vector<MeshViewController::ModelTypeToLoad> types;
+    auto add = [&](MeshViewController::ModelTypeToLoad type) {
+        std::error_code error;
+        const bool there = type == MeshViewController::TexturedModel ? scan.hasTexturedModel() : type && fs::exists(scan.url / fileName(type), error);
+        if (there && std::find(types.begin(), types.end(), type) == types.end()) types.push_back(type);
+    };
+    add(wanted);
+    for (auto type : allModels) add(type);
+    return types;
 }
 
-/// Changes whenever the file is written anew.
-QString fileVersion(const fs::path& file) {
-    auto date = fileDate(file, FileDateKey::modificationDate);
-    return text(file.filename().string()) + (date ? QString::number(date->time_since_epoch().count()) : "");
+/// Changes whenever the model's file is written anew. While no model can be shown, whenever any is.
+QString modelVersion(const Scan& scan, MeshViewController::ModelTypeToLoad type) {
+    if (type == MeshViewController::BestModel) {
+        QString all;
+        for (auto one : allModels) all += modelVersion(scan, one) + " ";
+        return all;
+    }
+    auto date = fileDate(scan.url / fileName(type), FileDateKey::modificationDate);
+    return date ? QString::number(date->time_since_epoch().count()) : "";
 }
 
 std::vector<Eigen::Matrix4f> cameraPoses(const Scan& scan) {
@@ -87,61 +105,72 @@ MeshViewController::MeshViewController(std::shared_ptr<Scan> scan) : currentScan
 MeshViewController::~MeshViewController() = default;
 
 void MeshViewController::appear() {
-    // Back from another screen: the model is read again only if it has changed.
-    auto type = bestModel(*currentScan_);
-    if (!model_ || model_->version != fileVersion(currentScan_->url / fileName(type))) loadScan();
+    // Back from another screen: what is shown stays until its own file changes.
+    const auto type = model_ ? model_->type : BestModel;
+    if (loads_ == 0 || (!loading_ && version_ != modelVersion(*currentScan_, type))) loadScan(type);
     Q_EMIT changed();
 }
 
 // --- loading ---
 
+/// Reads the first of the scan's models that can be shown. The frames don't depend on it.
+MeshViewController::Loaded MeshViewController::load(const Scan& scan, ModelTypeToLoad wanted) {
+    Loaded loaded;
+    loaded.poses = cameraPoses(scan);
+    loaded.size = ScanSize::counted(scan);
+    loaded.version = modelVersion(scan, BestModel);
+    auto tell = [&](const std::string& problem) { if (loaded.problem.isEmpty()) loaded.problem = text(problem); };
+    const auto types = modelsToTry(scan, wanted);
+    if (types.empty()) tell("Could not find a model file");
+    for (auto type : types) {
+        const QString version = modelVersion(scan, type);
+        auto read = readModel(scan.url / fileName(type), type == TexturedModel ? scan.url / "textured_output.jpg" : fs::path());
+        if (!read) {
+            tell(read.reason());
+            continue;
+        }
+        if (!read->notice.empty()) tell(read->notice);
+        if (!Renderer::shared().works()) tell("3D models can't be drawn on this machine: " + Renderer::shared().description());
+        read->geometry->prepareHits();
+        DrawItem caster;
+        caster.geometry = read->geometry;
+        loaded.model = std::make_shared<Model>(Model{std::move(*read), type, {}});
+        loaded.model->ground = ground(caster.geometry->bounds(), {&caster}, {});
+        loaded.version = version;
+        break;
+    }
+    return loaded;
+}
+
 void MeshViewController::loadScan(ModelTypeToLoad type) {
     loading_ = true;
-    Q_EMIT changed();
-    inBackground(this, [scan = *currentScan_, type]() mutable {
-        auto model = std::make_shared<Model>();
-        if (type == BestModel) type = bestModel(scan);
-        fs::path file = scan.url / fileName(type);
-        if (std::error_code error; type == BestModel || !fs::exists(file, error)) {
-            model->failure = "Could not find a model file";
-            return model;
+    pictures_ = -1;   // those of the earlier model don't count
+    work("", [scan = *currentScan_, type] { return load(scan, type); }, [this, number = ++loads_](Loaded loaded) {
+        if (number != loads_) return;
+        const bool first = !model_;
+        version_ = loaded.version;
+        poses_ = std::move(loaded.poses);
+        size_ = loaded.size;
+        if (!loaded.problem.isEmpty()) Shell::get().alert("Alert", loaded.problem);
+        if (!loaded.model) {
+            loading_ = false;
+            return;
         }
-        model->version = fileVersion(file);
-        if (type == PointCloudModel) {
-            auto read = readPlyModel(file);
-            if (read) model->geometry = *read; else model->failure = text(read.reason());
-            model->cloud = true;
-        } else {
-            bool textured = type == TexturedModel && scan.hasTexturedModel();
-            auto read = readObj(file, {.texcoords = textured});
-            if (!read) {
-                model->failure = text(read.reason());
-                return model;
-            }
-            if (textured && read->mesh.isTextured())
-                if (auto texture = readTexture(scan.url / "textured_output.jpg")) model->texture = *texture;
-            model->geometry = meshGeometry(read->mesh);
-        }
-        if (!model->geometry) return model;
-        model->geometry->prepareHits();
-        model->poses = cameraPoses(scan);
-        DrawItem caster;
-        caster.geometry = model->geometry;
-        model->ground = ground(model->geometry->bounds(), {&caster}, {});
-        return model;
-    }, [this, load = ++loads_](std::shared_ptr<Model> model) {
-        if (load != loads_) return;
-        loading_ = false;
-        if (!model->failure.isEmpty()) Shell::get().alert("Alert", model->failure);
-        bool first = !model_;
-        if (model->geometry) {
-            vizMode_ = model->texture ? MeshVizMode::textured : MeshVizMode::untextured;
-            wireframe_ = false;
-            show(model);
-            if (first) setBestCameraPose(sceneView, *modelNode_, model->poses);
-        }
-        Q_EMIT changed();
+        auto old = std::move(model_);
+        vizMode_ = loaded.model->colored() ? MeshVizMode::textured : MeshVizMode::untextured;
+        wireframe_ = false;
+        pictures_ = 0;
+        show(std::move(loaded.model));
+        if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
+        if (first) setBestCameraPose(sceneView, *modelNode_, poses_);
     });
+}
+
+void MeshViewController::pictureShown(bool settled) {
+    // The first picture may have been on its way before the model was there.
+    if (!loading_ || pictures_ < 0 || (++pictures_ < 2 && !settled)) return;
+    loading_ = false;
+    Q_EMIT changed();
 }
 
 void MeshViewController::resetView() {
@@ -150,7 +179,7 @@ void MeshViewController::resetView() {
     Node& camera = *sceneView.pointOfView;
     camera.changeCamera([](Camera& c) { c.orthographic = false; });
     const Eigen::Matrix4f from = camera.transform();
-    setBestCameraPose(sceneView, *modelNode_, model_->poses);
+    setBestCameraPose(sceneView, *modelNode_, poses_);
     const Eigen::Matrix4f to = camera.transform();
     camera.setTransform(from);
     animate(0.75, [&] { camera.setTransform(to); });
@@ -189,7 +218,7 @@ QString MeshViewController::title() const {
 }
 
 QString MeshViewController::scanInfoText() const {
-    if (!model_ || !model_->geometry) return "";
+    if (!model_) return "";
     auto count = [](size_t number) { return text(UnitsUtils::formatCount(int64_t(number))); };
     if (cloud_) return count(model_->geometry->numVertices()) + " points";
     return count(model_->geometry->numVertices()) + " vertices  " + count(model_->geometry->numElements()) + " faces";
@@ -200,11 +229,11 @@ static constexpr int wireframeMode = 100;
 QVariantList MeshViewController::modes() const {
     QVariantList list;
     auto add = [&](const char* title, int mode) { list << QVariantMap{{"title", title}, {"mode", mode}}; };
-    if (!hasMesh()) return list;
-    if (model_->texture) add("Textured", int(MeshVizMode::textured));
+    if (!modelNode_) return list;
+    if (model_->colored()) add("Textured", int(MeshVizMode::textured));
     add("Untextured", int(MeshVizMode::untextured));
     add("Normals", int(MeshVizMode::normals));
-    add("Wireframe", wireframeMode);
+    if (!cloud_) add("Wireframe", wireframeMode);
     return list;
 }
 
@@ -218,7 +247,7 @@ void MeshViewController::setMode(int mode) {
 }
 
 void MeshViewController::applyVizMode() {
-    if (!hasMesh()) return;
+    if (!modelNode_) return;
     ::applyVizMode(vizMode_, *modelNode_, *sceneView.pointOfView, model_->texture);
     if (wireframe_) applyWireframe(vizMode_, *modelNode_);
 }
@@ -230,10 +259,14 @@ bool MeshViewController::offers(const MeshActionDefinition& action) const { retu
 QVariantList MeshViewController::buttons() const {
     QVariantList list;
     for (const MeshActionDefinition& action : meshActions())
-        if (action.place >= MeshActionDefinition::Bar && offers(action))
-            list << QVariantMap{{"title", action.displayName}, {"icon", action.thumbName}, {"place", int(action.place)},
-                                {"enabled", !loading_ && (!action.requiresTexture || currentScan_->hasTexturedModel())}};
+        if (const char* place = action.buttonPlace(); place && offers(action))
+            list << QVariantMap{{"title", action.displayName}, {"icon", action.thumbName}, {"place", place},
+                                {"enabled", !loading_ && usable(action)}};
     return list;
+}
+
+bool MeshViewController::usable(const MeshActionDefinition& action) const {
+    return !works(action.displayName) && (!action.requiresTexture || currentScan_->hasTexturedModel());
 }
 
 void MeshViewController::performMeshAction(const QString& displayName) {
@@ -245,13 +278,12 @@ static void presentTools(MeshViewController& viewer, bool measuring) {
     QList<ToolSection> sections;
     for (const MeshActionDefinition& action : meshActions()) {
         if (measuring && action.place != MeshActionDefinition::Measure) continue;
-        if (action.offered && !action.offered(viewer)) continue;
+        if (!viewer.offers(action)) continue;
         QString title = measuring ? "" : action.section;
         if (sections.isEmpty() || sections.last().title != title) sections << ToolSection{title, {}};
-        bool usable = !action.requiresTexture || viewer.currentScan()->hasTexturedModel();
-        bool checked = action.displayName == "Bounding Box" ? viewer.boxShown() : action.displayName == "Cameras" && viewer.camerasShown();
         sections.last().tools << ToolChoice{action.displayName, action.thumbName, action.toolDetail,
-                                            [&viewer, name = action.displayName] { viewer.performMeshAction(name); }, usable, checked};
+                                            [&viewer, name = action.displayName] { viewer.performMeshAction(name); },
+                                            viewer.usable(action), action.checked && action.checked(viewer)};
     }
     Shell::get().present(new ToolsViewController(sections), Layer::Sheet);
 }
@@ -265,13 +297,7 @@ void MeshViewController::save() {
 
 void MeshViewController::navigationTitleTapped() {
     logEvent("edit_scan_title");
-    Shell::get().ask("Enter Title", "", title(), "Ok", [this](const QString& given) {
-        std::string title = collapsedWhitespace(sanitizedFileName(given.toStdString()));
-        if (title.empty() || !currentScan_->scanInfo) return;
-        currentScan_->scanInfo->title = title;
-        save();
-        Q_EMIT changed();
-    });
+    renameScan(currentScan_, title(), this, [this] { Q_EMIT changed(); });
 }
 
 void MeshViewController::deleteTapped() {
@@ -285,7 +311,7 @@ void MeshViewController::deleteTapped() {
                         }, .role = ::Action::Destructive}});
 }
 
-void MeshViewController::notesButtonTapped() { layer()->push(new ScanNotesViewController(currentScan_)); }
+void MeshViewController::notesButtonTapped() { openScanNotes(currentScan_); }
 
 void MeshViewController::openScanImages() { layer()->push(new ScanImagesViewController(currentScan_)); }
 
@@ -295,7 +321,7 @@ void MeshViewController::showSettings() {
 }
 
 void MeshViewController::showScanInfo() {
-    inBackground(this, [scan = currentScan_] {
+    work("Scan Info", [scan = currentScan_] {
         std::error_code error;
         auto size = allocatedSizeOfDirectory(scan->url);
         return QList<std::pair<QString, QString>>{
@@ -328,7 +354,7 @@ void MeshViewController::captureThumbnail() {
     Eigen::Vector2f size = sceneView.size();
     float scale = 800 / size.maxCoeff();
     Frame frame = sceneView.frame(int(size.x() * scale), int(size.y() * scale), true);
-    inBackground(this, [frame = std::move(frame), file = currentScan_->url / "thumb_00000.jpg"]() -> Result<void> {
+    work("Capture Thumbnail", [frame = std::move(frame), file = currentScan_->url / "thumb_00000.jpg"]() -> Result<void> {
         auto picture = Renderer::shared().draw(frame);
         if (!picture) return picture.failure();
         Pixels8 image = picture->rgb();
@@ -338,35 +364,31 @@ void MeshViewController::captureThumbnail() {
     });
 }
 
-bool MeshViewController::hasFrames() const { return model_ && !model_->poses.empty(); }
-
 void MeshViewController::toggleCamerasView() {
     if (camerasNode_) {
         camerasNode_->setHidden(!camerasNode_->isHidden());
         Q_EMIT changed();
         return;
     }
-    struct Cameras { std::vector<Eigen::Matrix4f> poses; std::vector<TexturePtr> pictures; };
-    inBackground(this, [scan = *currentScan_] {
+    // Those in a room are seen from outside of it too.
+    const float away = (sceneView.pointOfView->worldPosition() - sceneView.cameraController()->focalPoint()).norm();
+    work("Cameras", [scan = *currentScan_, away] {
         const auto frames = scan.loadCameraFrames();
-        Cameras cameras{std::vector<Eigen::Matrix4f>(frames.size()), std::vector<TexturePtr>(frames.size())};
+        std::vector<Eigen::Matrix4f> poses(frames.size());
+        std::vector<TexturePtr> pictures(frames.size());
         parallelFor(frames.size(), [&](size_t i) {
-            cameras.poses[i] = frames[i].cameraPoseARFrame;
+            poses[i] = frames[i].cameraPoseARFrame;
             if (frames[i].imageUrl.empty()) return;
             auto image = readImage(frames[i].imageUrl, 3, 8);
             if (!image) return;
             float scale = 100.f / float(std::max(image->width, image->height));
             if (scale < 1) *image = resized(*image, std::max(1, int(std::lround(image->width * scale))), std::max(1, int(std::lround(image->height * scale))));
-            cameras.pictures[i] = std::make_shared<const Texture>(*image);
+            pictures[i] = std::make_shared<const Texture>(*image);
         });
-        return cameras;
-    }, [this](const Cameras& cameras) {
-        if (camerasNode_) return;
-        // Those in a room are seen from outside of it too.
-        const float away = (sceneView.pointOfView->worldPosition() - sceneView.cameraController()->focalPoint()).norm();
-        camerasNode_ = makeCamerasNode(cameras.poses, cameras.pictures, std::clamp(away / 1.5f, 1.f, 8.f));
+        return makeCamerasNode(poses, pictures, std::clamp(away / 1.5f, 1.f, 8.f));
+    }, [this](NodePtr cameras) {
+        camerasNode_ = std::move(cameras);
         sceneView.scene->root->addChild(camerasNode_);
-        Q_EMIT changed();
     });
 }
 
@@ -451,15 +473,13 @@ void MeshViewController::bboxButtonTapped() {
 }
 
 void MeshViewController::calculateOBB(float tolerance, float voxelSize) {
-    calculating_ = true;
-    inBackground(this, [geometry = model_->geometry, tolerance, voxelSize]() -> std::shared_ptr<OrientedBoundingBox> {
+    work("Bounding Box", [geometry = model_->geometry, tolerance, voxelSize]() -> std::shared_ptr<OrientedBoundingBox> {
         OBBPoints found;
         if (!get_min_vertical_obb_mesh(geometry->data().positions, found, tolerance, voxelSize)) return nullptr;
         std::array<Eigen::Vector3f, 8> corners;
         std::copy_n(found.corners, 8, corners.begin());
         return std::make_shared<OrientedBoundingBox>(corners);
     }, [this](std::shared_ptr<OrientedBoundingBox> found) {
-        calculating_ = false;
         if (!found) {
             logLine("Could not load or calculate OBB for mesh");
             Shell::get().showBanner("No box fits this model");

@@ -20,7 +20,8 @@ class MeshViewController : public SceneScreen, public GeneralToolDelegate {
     QML_UNCREATABLE("")
     Q_PROPERTY(QString title READ title NOTIFY changed)
     Q_PROPERTY(QString scanInfoText READ scanInfoText NOTIFY changed)
-    Q_PROPERTY(bool loading READ busy NOTIFY changed)
+    Q_PROPERTY(bool loading READ loading NOTIFY changed)
+    Q_PROPERTY(bool hasMesh READ hasMesh NOTIFY changed)
     Q_PROPERTY(QVariantList modes READ modes NOTIFY changed)
     Q_PROPERTY(int mode READ mode NOTIFY changed)
     Q_PROPERTY(QVariantList buttons READ buttons NOTIFY changed)
@@ -36,17 +37,18 @@ public:
     QString view() const override { return "MeshView"; }
     void appear() override;
     bool back() override;
-    bool busy() const override { return loading_ || calculating_; }
+    bool loading() const { return loading_; }   ///< until the first picture of a model is there
+    Q_INVOKABLE void pictureShown(bool settled);
     void gesture(const view3d::Gesture& gesture) override;
     std::vector<SceneMark> marks() const override;   ///< the box's dimensions, then the measurements
 
     const std::shared_ptr<Scan>& currentScan() const { return currentScan_; }
     const view3d::NodePtr& modelNode() const { return modelNode_; }
     bool hasMesh() const { return modelNode_ && !cloud_; }
-    bool hasFrames() const;
+    bool hasFrames() const { return !poses_.empty(); }
 
-    /// Shows the scan's best model, or the given one, and places the camera as it was captured.
-    /// A later call overtakes this one. Call it after the files of the scan have changed.
+    /// Shows the scan's best model, or the given one; the first time the camera is placed as it was captured. What can't
+    /// be shown is told, and the next best taken. A later call overtakes this one. Call it after the scan's files changed.
     void loadScan(ModelTypeToLoad type = BestModel);
 
     // --- display ---
@@ -55,10 +57,12 @@ public:
     QVariantList modes() const;      ///< {title, icon, mode}
     int mode() const;
     Q_INVOKABLE void setMode(int mode);
-    QVariantList buttons() const;    ///< actions with a place of their own: {title, icon, place, checked}
+    QVariantList buttons() const;    ///< actions with a place of their own: {title, icon, place, enabled}
     bool mainUIHidden() const { return tool_ && tool_->hidesMainUI(); }
 
     // --- actions ---
+    bool offers(const MeshActionDefinition& action) const;
+    bool usable(const MeshActionDefinition& action) const;
     Q_INVOKABLE void performMeshAction(const QString& displayName);
     Q_INVOKABLE void moreActionsTapped();
     /// Flies back to the first view.
@@ -87,6 +91,9 @@ public:
     void textureTapped(bool ignoreSizeWarning = false);
     void optimizePosesTapped(PoseMethod method);
     void removeOptimizedPosesTapped();
+    /// Back to the captured mesh, or to the one without texture, after a question.
+    void revertMesh();
+    void deleteTexturedMesh();
 
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
@@ -108,12 +115,13 @@ Q_SIGNALS:
 
 private:
     struct Model;
+    struct Loaded;
+    static Loaded load(const Scan& scan, ModelTypeToLoad wanted);
     void show(std::shared_ptr<Model> model);
     void applyVizMode();
     void calculateOBB(float tolerance, float voxelSize);
     std::shared_ptr<OrientedBoundingBox> box() const;
     void updateBoundingBox();
-    bool offers(const MeshActionDefinition& action) const;
 
     using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
     void runOnScan(const QString& title, const QString& detail, ModelTypeToLoad result, ScanWork work);
@@ -121,16 +129,20 @@ private:
     void withoutTexture(std::function<void()> run);
     void runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)> work);
     void chooseTextureMode();
+    void goBack(const QString& action, const QString& question, Result<void> (Scan::*change)());
     double estimatedTextureDuration() const;  ///< seconds
     void save();
 
     std::shared_ptr<Scan> currentScan_;
-    std::shared_ptr<Model> model_;
+    std::shared_ptr<Model> model_;            ///< what is shown, until `version_` of its file changes
+    QString version_;
+    std::vector<Eigen::Matrix4f> poses_;      ///< of the cameras
+    ScanSize size_;                           ///< without the surface
     view3d::NodePtr modelNode_, groundNode_, camerasNode_;
     MeshVizMode vizMode_ = MeshVizMode::untextured;
     std::unique_ptr<OBBVisuals> boxVisuals_;
-    bool wireframe_ = false, cloud_ = false, loading_ = false, calculating_ = false, boxShown_ = false;
-    int loads_ = 0;
+    bool wireframe_ = false, cloud_ = false, loading_ = false, boxShown_ = false;
+    int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
 };

@@ -16,6 +16,12 @@ ProcessScanActionSheet::ProcessScanActionSheet(const ScanSize& scan, Start start
     tuned();
 }
 
+void ProcessScanActionSheet::setSize(const ScanSize& scan) {
+    scan_ = scan;
+    ready_ = true;
+    tuned();
+}
+
 QStringList ProcessScanActionSheet::tabs() const {
     QStringList titles;
     for (ProcessScanPresetType type : types_) titles << ScanProcessing::tabs[size_t(type)].title;
@@ -34,6 +40,7 @@ void ProcessScanActionSheet::tuned() {
 }
 
 QString ProcessScanActionSheet::duration() const {
+    if (!ready_) return "Estimated time:  …";
     return "Estimated time:  <b>" + QString::fromStdString(UnitsUtils::formatDuration(preset_->estimatedDuration(scan_))) + "</b>";
 }
 
@@ -76,4 +83,4 @@ QString ProcessScanActionSheet::reductionText() const {
     return AppSettings::customPresetSimplifyFraction.get() > 0.99f ? "Off" : QString("%1 %").arg(std::lround(reduction_ * 100), 3);
 }
 
-void ProcessScanActionSheet::start() { start_(preset_); }
+void ProcessScanActionSheet::start() { if (ready_) start_(preset_, scan_); }

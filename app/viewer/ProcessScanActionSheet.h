@@ -15,6 +15,7 @@ class ProcessScanActionSheet : public Screen {
     QML_UNCREATABLE("")
     Q_PROPERTY(QStringList tabs READ tabs CONSTANT)
     Q_PROPERTY(int tab READ tab WRITE selectTab NOTIFY changed)
+    Q_PROPERTY(bool ready MEMBER ready_ NOTIFY changed)
     Q_PROPERTY(QString duration READ duration NOTIFY changed)
     Q_PROPERTY(QString description READ description NOTIFY changed)  ///< styled text
     Q_PROPERTY(QString cancelTitle MEMBER cancelTitle CONSTANT)
@@ -27,9 +28,11 @@ class ProcessScanActionSheet : public Screen {
     Q_PROPERTY(QString smoothingText READ smoothingText NOTIFY changed)
     Q_PROPERTY(QString reductionText READ reductionText NOTIFY changed)
 public:
-    using Start = std::function<void(std::shared_ptr<const ScanProcess> preset)>;
+    using Start = std::function<void(const std::shared_ptr<const ScanProcess>& preset, const ScanSize& size)>;
 
+    /// The surface may still be missing; `setSize` follows then. Nothing can start before.
     ProcessScanActionSheet(const ScanSize& scan, Start start);
+    void setSize(const ScanSize& scan);
     QString view() const override { return "ProcessScanActionSheetView"; }
 
     QString cancelTitle = "Close";
@@ -61,7 +64,8 @@ Q_SIGNALS:
 private:
     void tuned();
 
-    const ScanSize scan_;
+    ScanSize scan_;
+    bool ready_ = false;
     const Start start_;
     std::vector<ProcessScanPresetType> types_;   ///< of the tabs
     int tab_ = 0;

@@ -91,6 +91,7 @@ Item {
                 solid: true
                 tint: Theme.good
                 text: "Start"
+                enabled: page.screen.ready
                 onClicked: page.screen.start()
             }
         }

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/PlyFile.h"
 
 #include <open3d/geometry/KDTreeSearchParam.h>
 #include <open3d/geometry/PointCloud.h>
@@ -13,7 +14,14 @@ Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool esti
     const Failure unreadable{"\"" + path.string() + "\" can't be read as a point cloud"};
     try {
         if (!std::filesystem::exists(path)) return Failure{"There is no \"" + path.string() + "\""};
-        if (!open3d::io::ReadPointCloud(path.string(), cloud, {"auto", true, true, false})) return unreadable;
+        if (path.extension() == ".ply") {
+            auto read = readPly(path);
+            if (!read) return read.failure();
+            cloud.points_ = std::move(read->points), cloud.normals_ = std::move(read->normals), cloud.colors_ = std::move(read->colors);
+            cloud.RemoveNonFinitePoints();
+        } else if (!open3d::io::ReadPointCloud(path.string(), cloud, {"auto", true, true, false})) {
+            return unreadable;
+        }
         logFormat(" o3d cloud %zu points ", cloud.points_.size());
         if (cloud.HasNormals()) logLine("has normals");
         if (cloud.HasColors()) logLine("has colors");

@@ -129,11 +129,12 @@ GridPlane::GridPlane() {
 }
 
 void applyVizMode(MeshVizMode mode, Node& model, Node& camera, TexturePtr image) {
+    const bool hasColors = image || (model.geometry() && !model.geometry()->data().colors.empty());
     model.changeMaterial([&](Material& m) {
         m.lines = false;
         m.color = {};
         m.shader = mode == MeshVizMode::normals ? Shader::Normals : Shader::Surface;
-        m.lit = mode == MeshVizMode::untextured || (mode == MeshVizMode::textured && !image);   // a texture was lit when it was captured
+        m.lit = mode == MeshVizMode::untextured || (mode == MeshVizMode::textured && !hasColors);   // what has colours was lit when it was captured
         m.texture = mode == MeshVizMode::untextured || mode == MeshVizMode::normals ? nullptr : std::move(image);
         m.vertexColors = mode == MeshVizMode::textured;
     });

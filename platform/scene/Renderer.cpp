@@ -616,6 +616,12 @@ Result<Picture> Renderer::draw(Frame frame) {
     return picture;
 }
 
+bool Renderer::works() {
+    std::unique_lock lock(state_->mutex);
+    state_->changed.wait(lock, [this] { return state_->ready; });
+    return state_->works;
+}
+
 std::string Renderer::description() {
     std::unique_lock lock(state_->mutex);
     state_->changed.wait(lock, [this] { return state_->ready; });

@@ -97,6 +97,8 @@ public:
     void post(const void* client, Frame frame, std::function<void(Picture)> done);
     /// Forgets what `client` posted. None of its callbacks runs after this returns.
     void cancel(const void* client);
+    /// Whether there is OpenGL.
+    bool works();
     /// Name and version of the driver, or why there is none.
     std::string description();
 

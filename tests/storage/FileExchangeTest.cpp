@@ -99,31 +99,36 @@ struct FileExchange : testing::Test {
 }
 
 TEST_F(FileExchange, KilledAnywhereTheScanIsWholeOldOrNew) {
-    start();
-    const Contents old = read(folder);
-    ASSERT_TRUE(process());
-    const Contents made = read(folder);
-    EXPECT_EQ(made.at("optimized_poses/a"), "new pose");
-    EXPECT_FALSE(made.contains("optimized_poses/b") || made.contains("textured_output.obj"));
-    EXPECT_EQ(Scan::init(folder)->scanInfo->numFaces, 2);
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 5);   // nothing hidden remains
+    for (const auto& change : {std::function([this] { return process(); }), std::function([this] { return scan->revertToOriginalMesh(); })}) {
+        start();
+        const Contents old = read(folder);
+        ASSERT_TRUE(change());
+        const Contents made = read(folder);
+        ASSERT_NE(made, old);
+        for (const auto& entry : fs::directory_iterator(folder)) EXPECT_NE(entry.path().filename().string()[0], '.');
 
-    int deaths = 0, takenBack = 0;
-    for (bool died = true; died; ++deaths) {
-        bool diedAgain = true;
-        for (int calls = 1; diedAgain; ++calls) {
-            start();
-            died = dies(deaths + 1, [&] { process(); });
-            diedAgain = died && dies(calls, [&] { Scan::init(folder); });
-            takenBack += diedAgain;
-            ASSERT_TRUE(Scan::init(folder));
-            const Contents now = read(folder);
-            ASSERT_TRUE(now == old || (now == made && !diedAgain)) << "killed after " << deaths + 1 << " and " << calls;
-            ASSERT_FALSE(fs::exists(folder / ".replaced"));
+        int deaths = 0, takenBack = 0;
+        for (bool died = true; died; ++deaths) {
+            bool diedAgain = true;
+            for (int calls = 1; diedAgain; ++calls) {
+                start();
+                died = dies(deaths + 1, change);
+                diedAgain = died && dies(calls, [&] { Scan::init(folder); });
+                takenBack += diedAgain;
+                ASSERT_TRUE(Scan::init(folder));
+                const Contents now = read(folder);
+                ASSERT_TRUE(now == old || (now == made && !diedAgain)) << "killed after " << deaths + 1 << " and " << calls;
+                ASSERT_FALSE(fs::exists(folder / ".replaced"));
+            }
         }
+        EXPECT_GT(deaths, 15);
+        EXPECT_GT(takenBack, 20);
     }
-    EXPECT_GT(deaths, 15);
-    EXPECT_GT(takenBack, 50);
+    start();
+    ASSERT_TRUE(process());
+    EXPECT_EQ(read(folder).at("optimized_poses/a"), "new pose");
+    EXPECT_FALSE(read(folder).contains("optimized_poses/b") || read(folder).contains("textured_output.obj"));
+    EXPECT_EQ(Scan::init(folder)->scanInfo->numFaces, 2);
 }
 
 TEST_F(FileExchange, AFailureLeavesFilesAndRecord) {

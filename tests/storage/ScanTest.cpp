@@ -261,7 +261,7 @@ TEST_F(ScanTest, QuestionsTestNamesNotPaths) {
 
 TEST_F(ScanTest, RevertNeverDeletesTheOnlyModel) {
     fs::path path = folder("a", {"export_refined.obj", "textured_output.obj"});
-    Scan::init(path)->revertToOriginalMesh();
+    EXPECT_FALSE(Scan::init(path)->revertToOriginalMesh());
     EXPECT_TRUE(fs::exists(path / "export_refined.obj"));
     EXPECT_TRUE(fs::exists(path / "textured_output.obj"));
     std::ofstream(path / "export.obj") << "v 0 0 0\n";
@@ -269,10 +269,17 @@ TEST_F(ScanTest, RevertNeverDeletesTheOnlyModel) {
     mine->scanInfo.emplace();
     mine->scanInfo->numFaces_orig = 7, mine->scanInfo->numVertices_orig = 5;
     mine->scanInfo->editStatusTexturedModel = ScanInfo::EditStatus::Edited;
-    mine->revertToOriginalMesh();
+    ASSERT_TRUE(writeFile(path / "export_refined.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"));
+    ASSERT_TRUE(mine->deleteTexturedMesh());
+    EXPECT_EQ(mine->meshURL(), path / "export_refined.obj");
+    EXPECT_EQ(recordOf(path)["numVertices"], 3);   // of the mesh that remains
+    EXPECT_EQ(recordOf(path)["editStatusTexturedModel"], 1);
+    ASSERT_TRUE(mine->revertToOriginalMesh());
     EXPECT_EQ(mine->meshURL(), path / "export.obj");
     EXPECT_EQ(recordOf(path)["numFaces"], 7);
-    EXPECT_EQ(recordOf(path)["editStatusTexturedModel"], 1);
+    fs::rename(path / "export.obj", path / "export_refined.obj");
+    EXPECT_FALSE(mine->deleteRefinedMesh());
+    EXPECT_TRUE(fs::exists(path / "export_refined.obj"));
 }
 
 TEST_F(ScanTest, NamesAndPlaces) {

@@ -64,3 +64,16 @@ TEST_F(ScanCommands, MissingAndDamagedScansGiveOneSentence) {
     EXPECT_EQ(readFile(documents.path() / "chair" / "info.json").value(), "{\"title\":");
     EXPECT_EQ(run({"delete", "chair"}), 0);  // a damaged one can still be deleted
 }
+
+TEST_F(ScanCommands, RevertGoesBackAndKeepsTheOnlyModel) {
+    const fs::path chair = documents.path() / "chair";
+    for (const char* name : {"export_refined.obj", "textured_output.obj", "textured_output.jpg"}) ASSERT_TRUE(writeFile(chair / name, "x"));
+    EXPECT_EQ(run({"revert", "chair", "--texture"}), 0) << complained;
+    EXPECT_TRUE(fs::exists(chair / "export_refined.obj"));
+    EXPECT_FALSE(fs::exists(chair / "textured_output.obj"));
+    EXPECT_EQ(run({"revert", "chair"}), 0) << complained;
+    EXPECT_FALSE(fs::exists(chair / "export_refined.obj"));
+    fs::rename(chair / "export.obj", chair / "export_refined.obj");
+    EXPECT_EQ(run({"revert", "chair"}), 1);
+    EXPECT_TRUE(fs::exists(chair / "export_refined.obj"));
+}

@@ -20,6 +20,14 @@ void remove(const Arguments& arguments) {
     std::printf("Deleted %s\n", scan->url.c_str());
 }
 
+void revert(const Arguments& arguments) {
+    auto scan = openScan(arguments.words[0]);
+    const bool texture = arguments.has("texture");
+    if (auto done = texture ? scan->deleteTexturedMesh() : scan->revertToOriginalMesh(); !done) throw CommandError(done.reason());
+    if (wantsJson()) return printJson(describe(*scan));
+    std::printf(texture ? "%s has no texture now\n" : "%s is back to the captured mesh\n", scan->url.filename().c_str());
+}
+
 void rename(const Arguments& arguments) {
     auto scan = openRecord(arguments.words[0]);
     const std::string& title = arguments.words[1];
@@ -35,3 +43,5 @@ void rename(const Arguments& arguments) {
 extern const Command duplicateCommand{"duplicate", "SCAN", "copies a scan", {}, duplicate};
 extern const Command deleteCommand{"delete", "SCAN", "deletes a scan for good", {}, remove};
 extern const Command renameCommand{"rename", "SCAN TITLE", "gives a scan a title", {}, rename};
+extern const Command revertCommand{"revert", "SCAN", "goes back to the mesh as captured",
+                                   {{"texture", "", "only deletes the textured model"}}, revert};

@@ -66,11 +66,15 @@ extern const Command screenCommand{
      {"click", "ITEM", "clicks an item by its name before; may be repeated"}},
     showScreen};
 
-void openWindow() {
+bool openWindow() {
+    // A display that is named but doesn't answer would end the program, so Qt gets something to fall back to.
+    const bool usersPlatform = !qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM");
+    if (!usersPlatform) qputenv("QT_QPA_PLATFORM", qEnvironmentVariableIsEmpty("DISPLAY") ? "wayland;offscreen" : "xcb;offscreen");
     int count = 1;
     char name[] = "orvalis";
     char* arguments[] = {name, nullptr};
     Window window(count, arguments);
+    if (!usersPlatform && QGuiApplication::platformName() == "offscreen") return false;
     // The style that was chosen last, at first the desktop's.
     Preferences& preferences = Preferences::standard();
     bool darkDesktop = QGuiApplication::palette().color(QPalette::Window).lightness() < 128;
@@ -83,4 +87,5 @@ void openWindow() {
     makeFirstScan();
     finishInterruptedRecordings();
     window.run();
+    return true;
 }

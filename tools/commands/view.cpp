@@ -1,8 +1,7 @@
 #include "core/base/Log.h"
-#include "core/geometry/ObjText.h"
+#include "platform/scene/ModelFile.h"
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OVSCNView.h"
-#include "platform/scene/PlyModel.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
@@ -20,37 +19,21 @@ T orFail(Result<T> result) {
     return std::move(result).value();
 }
 
-struct Model {
-    GeometryPtr geometry;
-    TexturePtr texture;
+struct Model : ModelFile {
     std::vector<Eigen::Matrix4f> cameras;   ///< world-from-camera poses of the scan's frames
 };
 
-Model loadFile(const fs::path& file) {
-    Model model;
-    if (file.extension() == ".ply") {
-        model.geometry = orFail(readPlyModel(file));
-        return model;
-    }
-    const fs::path image = fs::path(file).replace_extension(".jpg");
-    const bool textured = fs::exists(image);
-    const ObjText text = orFail(readObj(file, {.texcoords = textured}));
-    if (textured && text.mesh.numVertices() && text.mesh.isTextured()) model.texture = orFail(readTexture(image));
-    model.geometry = meshGeometry(text.mesh);
-    return model;
-}
-
 Model load(const std::string& name) {
     if (fs::is_regular_file(name)) {
-        const fs::path extension = fs::path(name).extension();
-        if (extension != ".obj" && extension != ".ply") throw UsageError("Only scans, OBJ and PLY files can be shown, not \"" + name + "\"");
-        return loadFile(name);
+        if (!isModelFile(name)) throw UsageError("Only scans, OBJ and PLY files can be shown, not \"" + name + "\"");
+        return {orFail(readModel(name)), {}};
     }
     const auto scan = openModel(name);
-    auto file = scan->meshURL();
+    const bool textured = scan->hasTexturedModel();
+    auto file = textured ? scan->meshURL() : scan->untexturedMeshURL();
     if (!file && fs::exists(scan->url / "points.ply")) file = scan->url / "points.ply";
     if (!file) throw CommandError("Could not find a model file in \"" + name + "\"");
-    Model model = loadFile(*file);
+    Model model{orFail(readModel(*file, textured ? scan->url / "textured_output.jpg" : fs::path())), {}};
     for (const CameraFrame& frame : scan->loadCameraFrames()) model.cameras.push_back(frame.cameraPoseARFrame);
     return model;
 }
@@ -73,8 +56,8 @@ void view(const Arguments& arguments) {
     auto seconds = [&] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
     Renderer::shared();   // starts while the file loads
     const Model model = load(arguments.words[0]);
-    if (!model.geometry->numElements()) throw CommandError("\"" + arguments.words[0] + "\" has no surface and no points");
-    const bool colored = model.texture || !model.geometry->data().colors.empty();
+    if (!model.notice.empty()) std::fprintf(stderr, "%s\n", model.notice.c_str());
+    const bool colored = model.colored();
     if (mode == "textured" && !colored) throw CommandError("\"" + arguments.words[0] + "\" has no texture and no colours");
     logFormat("[view] loaded in %.2f s", seconds());
 
@@ -102,7 +85,7 @@ void view(const Arguments& arguments) {
     if (auto written = writePng(png, picture.rgb()); !written) throw CommandError(written.reason());
     logFormat("[view] drawn with %s in %.0f ms", Renderer::shared().description().c_str(), picture.milliseconds);
     std::printf("%zu vertices, %zu %s, %.2f s\n", model.geometry->numVertices(), model.geometry->numElements(),
-                model.geometry->data().primitive == Primitive::Points ? "points" : "faces", seconds());
+                model.cloud ? "points" : "faces", seconds());
 }
 
 }

@@ -36,5 +36,6 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     EXPECT_TRUE(viewer->hasMesh());
     EXPECT_TRUE(hasOptimizedPoses(*table));
     viewer->performMeshAction("Remove Optimized Poses");
+    settle();
     EXPECT_FALSE(hasOptimizedPoses(*table));
 }

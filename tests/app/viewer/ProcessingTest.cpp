@@ -69,3 +69,30 @@ TEST_F(ProcessingTest, AFailureIsToldAndTheModelStays) {
     EXPECT_FALSE(std::filesystem::exists(scan->url / "export_refined.obj"));
     EXPECT_TRUE(viewer->hasMesh());
 }
+
+TEST_F(ProcessingTest, AnEditIsTakenBackFromTheMenu) {
+    const int64_t faces = scan->scanInfo->numFaces;
+    viewer->performMeshAction("Simplify");
+    settle();
+    click("alert-Medium:   50% reduction");
+    waitForRun();
+    const QString simplified = text("scan-info");
+    viewer->performMeshAction("Notes");
+    settle();
+    click("back");
+    EXPECT_EQ(text("scan-info"), simplified);
+    viewer->performMeshAction("Revert Mesh");
+    settle();
+    click("alert-Revert Mesh");
+    EXPECT_NE(text("scan-info"), simplified);
+    EXPECT_FALSE(std::filesystem::exists(scan->url / "export_refined.obj"));
+    EXPECT_EQ(scan->scanInfo->numFaces, faces);
+}
+
+TEST_F(ProcessingTest, ImpatientClicksOpenOneSheet) {
+    for (int i = 0; i < 3; ++i) viewer->performMeshAction("Process");
+    EXPECT_EQ(Shell::get().layers().size(), 2);
+    EXPECT_FALSE(Shell::get().top()->property("ready").toBool());   // it counts behind the open sheet
+    settle();
+    EXPECT_TRUE(item("start")->isEnabled());
+}

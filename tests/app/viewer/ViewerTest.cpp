@@ -76,10 +76,9 @@ TEST_F(ViewerTest, BoxIsSearchedOnceStoredAndMovesWithTheCamera) {
     EXPECT_TRUE(viewer->marks().empty());
 }
 
-TEST_F(ViewerTest, TexturedModelIsFoundAfterItWasMade) {
+TEST_F(ViewerTest, TexturedModelShowsWhenTheScanIsOpened) {
     EXPECT_FALSE(has("segment-Textured"));
-    // A red sheet in front of everything else; the viewer notices it on the way back.
-    Shell::get().push(new MeshViewController(scan));
+    // A red sheet in front of everything else.
     ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", [] {
         Pixels8 red(16, 16, 3);
         for (size_t i = 0; i < red.data.size(); i += 3) red.data[i] = 230;
@@ -87,7 +86,11 @@ TEST_F(ViewerTest, TexturedModelIsFoundAfterItWasMade) {
     }()));
     ASSERT_TRUE(writeFile(scan->url / "textured_output.obj",
                           "v -1 0 0\nv 1 0 0\nv 1 2 0\nv -1 2 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1\nf 1/1 2/2 3/3\nf 1/1 3/3 4/4\n"));
-    Shell::get().pop();
+    viewer->performMeshAction("Notes");
+    settle();
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(has("segment-Textured"));   // what is shown stays
+    Shell::get().replace(viewer = new MeshViewController(scan));
     settle();
     ASSERT_TRUE(has("segment-Textured"));
     auto red = [&](Vector3f point) { QColor color = shown(pixel(viewer->place(point))); return color.red() > 200 && color.green() < 40; };
@@ -177,7 +180,7 @@ TEST_F(ViewerTest, SharedModelLiesInTheChosenFolder) {
     window().click("input-Save To");
     press(Qt::Key_A, Qt::ControlModifier);
     type(QString::fromStdString(downloads.path()));
-    window().click("press-STL");
+    window().click("export-STL");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Shell::get().hud(); }, 60000));
     settle();
     EXPECT_EQ(text("alert-title"), "Saved");
@@ -185,4 +188,40 @@ TEST_F(ViewerTest, SharedModelLiesInTheChosenFolder) {
     int models = 0;
     for (const auto& file : std::filesystem::directory_iterator(downloads.path())) models += file.path().extension() == ".stl" && file.file_size() > 1000;
     EXPECT_EQ(models, 1);
+}
+
+TEST_F(ViewerTest, WhatCantBeShownIsToldAndTheScanCanStillBeProcessed) {
+    ASSERT_TRUE(writeFile(scan->url / "export_refined.obj", "v 0 0 0\nf 1 2 3\n"));
+    Shell::get().replace(viewer = new MeshViewController(scan));
+    settle();
+    EXPECT_TRUE(text("alert-message").contains("export_refined.obj"));
+    click("alert-OK");
+    EXPECT_TRUE(viewer->hasMesh());   // the captured one
+
+    ASSERT_TRUE(writeFile(scan->url / "export.obj", ""));
+    Shell::get().replace(viewer = new MeshViewController(scan));
+    settle();
+    click("alert-OK");
+    EXPECT_FALSE(has("alert-OK"));
+    EXPECT_FALSE(viewer->hasMesh());
+    EXPECT_FALSE(item("measure")->isEnabled());
+    viewer->performMeshAction("Scan Images");
+    settle();
+    EXPECT_EQ(text("title"), "1 of 6");
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(has("alert-OK"));    // told once
+    EXPECT_TRUE(item("action-Process")->isEnabled());
+}
+
+TEST_F(ViewerTest, ADamagedRecordKeepsNoTitleAndSaysSo) {
+    ASSERT_TRUE(writeFile(scan->url / "info.json", "{"));
+    Shell::get().replace(viewer = new MeshViewController(Scan::init(scan->url)));
+    settle();
+    for (const char* action : {"Rename", "Notes"}) {
+        viewer->performMeshAction(action);
+        settle();
+        EXPECT_TRUE(text("alert-message").contains("damaged")) << action;
+        click("alert-OK");
+    }
+    EXPECT_EQ(readFile(scan->url / "info.json").value(), "{");
 }

@@ -1,4 +1,5 @@
 #include "core/base/Job.h"
+#include "core/base/MessageText.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -46,6 +47,14 @@ TEST(OutputFile, OnlyOldLeftoversOfDeadProgramsAreRemoved) {
     removeAbandoned(folder.path());
     EXPECT_FALSE(fs::exists(folder.path() / (dead + "1-1")));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 3);
+}
+
+TEST(OutputFile, MessagesTellNoHiddenPlaces) {
+    for (auto [message, shown] : {std::pair{"Can't read \"/a b/.writing-1-2-3/x y.obj\": full", "Can't read \"x y.obj\": full"},
+                                  {"/a/.writing-1-2-3/x.obj holds no faces", "x.obj holds no faces"},
+                                  {"\"/a/x\" and \"/a/.writing-1-2-3/y\"", "\"/a/x\" and \"y\""},
+                                  {"\"/a/.writing-1-2-3\"", "\"/a/.writing-1-2-3\""}, {"\"/a/x.obj\"", "\"/a/x.obj\""}})
+        EXPECT_EQ(withoutWorkingPaths(message), shown);
 }
 
 TEST(OutputFile, TellsOfAFullDisk) {

@@ -1,7 +1,6 @@
 #include "platform/scene/PointCloudGeometry.h"
 
 #include "core/base/OutputFile.h"
-#include "platform/scene/PlyModel.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -66,35 +65,4 @@ TEST(SceneCloud, VisualModesDressTheMaterial) {
     node.vizMode = SCNSimpleCloud::VisualMode::rgb;
     node.applyVisualMode();
     EXPECT_EQ(node.material().color, Color{});   // the points' own colours, not tinted
-}
-
-TEST(ScenePly, ReadsTextAndBinaryAndRefusesHalfFiles) {
-    TemporaryFolder folder;
-    const auto path = folder.path() / "a.ply";
-    const std::string head = "element vertex 3\nproperty float x\nproperty float y\nproperty float z\nproperty uchar red\nproperty uchar green\nproperty uchar blue\n"
-                             "element face 1\nproperty list uchar int vertex_indices\nend_header\n";
-    std::string binary = "ply\nformat binary_little_endian 1.0\n" + head;
-    const size_t headLength = binary.size();
-    for (float x : {0.f, 1.f, 2.f}) {
-        const float position[] = {x, x * x, 0};
-        binary.append(reinterpret_cast<const char*>(position), 12).append("\xff\x80\x00", 3);
-    }
-    const int32_t corners[] = {0, 1, 2};
-    binary.append("\3").append(reinterpret_cast<const char*>(corners), 12);
-    ASSERT_TRUE(writeFile(path, binary));
-    const auto fromBinary = readPlyModel(path);
-    ASSERT_TRUE(fromBinary);
-    EXPECT_EQ((*fromBinary)->numElements(), 1u);
-    EXPECT_EQ((*fromBinary)->bounds().high, Vector3f(2, 4, 0));
-    EXPECT_EQ((*fromBinary)->data().colors[2], packColor(1, 0.502f, 0));
-    ASSERT_TRUE(writeFile(path, "ply\nformat ascii 1.0\n" + head + "0 0 0 255 128 0\n1 1 0 255 128 0\n2 4 0 255 128 0\n3 0 1 2\n"));
-    EXPECT_EQ((*readPlyModel(path))->data().positions, (*fromBinary)->data().positions);
-
-    for (size_t length = 0; length < binary.size(); length += length < headLength ? 17 : 1) {
-        ASSERT_TRUE(writeFile(path, std::string_view(binary).substr(0, length)));
-        EXPECT_FALSE(readPlyModel(path)) << length;
-    }
-    binary[binary.size() - 4] = 3;   // a corner that no vertex has
-    ASSERT_TRUE(writeFile(path, binary));
-    EXPECT_FALSE(readPlyModel(path));
 }

@@ -1,4 +1,4 @@
-#include "platform/scene/PlyModel.h"
+#include "core/geometry/PlyFile.h"
 
 #include "core/base/OutputFile.h"
 
@@ -6,9 +6,8 @@
 #include <bit>
 #include <charconv>
 #include <cstring>
+#include <optional>
 #include <sstream>
-
-namespace view3d {
 
 namespace {
 
@@ -88,7 +87,7 @@ private:
 
 }
 
-Result<GeometryPtr> readPlyModel(const std::filesystem::path& path) {
+Result<PlyContent> readPly(const std::filesystem::path& path) {
     auto file = MappedFile::open(path);
     if (!file) return file.failure();
     const std::string_view text = file->text();
@@ -118,18 +117,18 @@ Result<GeometryPtr> readPlyModel(const std::filesystem::path& path) {
     }
     if (format != "ascii" && format != "binary_little_endian" && format != "binary_big_endian") return damaged();
 
-    GeometryData data;
+    PlyContent data;
     Body numbers(text.substr(body + 1), format == "ascii", format == "binary_big_endian");
     size_t vertices = 0;
     for (const Element& element : elements) {
         const bool vertex = element.name == "vertex", face = element.name == "face";
-        // Where each property goes: 0 to 2 position, 3 to 5 normal, 6 to 9 colour, 10 and 11 texture.
-        static const char* const names[] = {"x", "y", "z", "nx", "ny", "nz", "red", "green", "blue", "alpha", "s", "t"};
+        // Where each property goes: 0 to 2 position, 3 to 5 normal, 6 to 8 colour.
+        static const char* const names[] = {"x", "y", "z", "nx", "ny", "nz", "red", "green", "blue"};
         std::vector<int> places;
-        bool has[12]{};
+        bool has[9]{};
         for (const Property& property : element.properties) {
             int place = -1;
-            for (int i = 0; vertex && i < 12; ++i) if (property.name == names[i]) place = i, has[i] = true;
+            for (int i = 0; vertex && i < 9; ++i) if (property.name == names[i]) place = i, has[i] = true;
             places.push_back(place);
         }
         const bool normals = has[3] && has[4] && has[5], colors = has[6] && has[7] && has[8];
@@ -138,13 +137,13 @@ Result<GeometryPtr> readPlyModel(const std::filesystem::path& path) {
         if (element.count > numbers.left()) return damaged();   // at least one byte each
         if (vertex) {
             vertices = element.count;
-            data.positions.reserve(vertices * 3);
+            data.points.reserve(vertices);
             if (normals) data.normals.reserve(vertices);
             if (colors) data.colors.reserve(vertices);
         }
         std::vector<uint32_t> corners;
         for (size_t i = 0; i < element.count && numbers.ok; ++i) {
-            double values[12]{0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 0, 0};
+            double values[9]{};
             for (size_t p = 0; p < element.properties.size(); ++p) {
                 const Property& property = element.properties[p];
                 if (property.count) {
@@ -164,20 +163,16 @@ Result<GeometryPtr> readPlyModel(const std::filesystem::path& path) {
                 }
                 double value = numbers.next(property.type);
                 if (places[p] < 0) continue;
-                if (places[p] >= 6 && places[p] < 10)
+                if (places[p] >= 6)
                     value /= property.type == Type::Uint8 ? 255 : property.type == Type::Uint16 ? 65535 : 1;
                 values[places[p]] = value;
             }
             if (!vertex) continue;
-            for (int k = 0; k < 3; ++k) data.positions.push_back(float(values[k]));
-            if (normals) data.normals.push_back(packNormal(Eigen::Vector3f(float(values[3]), float(values[4]), float(values[5])).normalized()));
-            if (colors) data.colors.push_back(packColor(float(values[6]), float(values[7]), float(values[8]), has[9] ? float(values[9]) : 1));
+            data.points.emplace_back(values[0], values[1], values[2]);
+            if (normals) data.normals.emplace_back(values[3], values[4], values[5]);
+            if (colors) data.colors.emplace_back(values[6], values[7], values[8]);
         }
     }
     if (!numbers.ok) return damaged();
-    data.primitive = data.indices.empty() ? Primitive::Points : Primitive::Triangles;
-    if (data.primitive == Primitive::Triangles && data.normals.empty()) data.normals = smoothNormals(data.positions, data.indices, true);
-    return GeometryPtr(std::make_shared<const Geometry>(std::move(data)));
-}
-
+    return data;
 }

@@ -1,0 +1,75 @@
+#include "platform/scene/ModelFile.h"
+
+#include "core/geometry/ObjText.h"
+#include "core/geometry/PlyFile.h"
+#include "platform/scene/PointCloudGeometry.h"
+
+#include <algorithm>
+#include <cctype>
+
+namespace fs = std::filesystem;
+
+namespace view3d {
+
+namespace {
+std::string lowerExtension(const fs::path& file) {
+    std::string extension = file.extension();
+    std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return extension;
+}
+
+/// One picture dresses the whole model: that of most faces.
+std::string mainPicture(const ObjText& content) {
+    std::vector<size_t> faces(content.materials.size());
+    for (int32_t material : content.faceMaterials) if (material >= 0) ++faces[size_t(material)];
+    std::string picture;
+    size_t most = 0;
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (!content.materials[i].picture.empty() && faces[i] > most) picture = content.materials[i].picture, most = faces[i];
+    return picture;
+}
+
+Result<ModelFile> readObjModel(const fs::path& file, const fs::path& given) {
+    auto content = readObj(file, {.texcoords = true, .materials = given.empty()});
+    if (!content) return content.failure();
+    ModelFile model;
+    const std::string named = mainPicture(*content);
+    if (content->mesh.isTextured() && !(given.empty() && named.empty())) {
+        const auto picture = given.empty() ? fileBeside(file, named) : Result<fs::path>(given);
+        auto texture = picture ? readTexture(*picture) : Result<TexturePtr>(picture.failure());
+        if (texture) model.texture = *texture;
+        else model.notice = "The texture can't be shown: " + texture.reason();
+    }
+    model.geometry = meshGeometry(content->mesh);
+    return model;
+}
+
+Result<ModelFile> readPlyModel(const fs::path& file) {
+    auto content = readPly(file);
+    if (!content) return content.failure();
+    ModelFile model;
+    model.cloud = content->indices.empty();
+    if (model.cloud) {
+        model.geometry = LoadPointCloudGeometry(file, true, false).geometry;
+        return model;
+    }
+    SimpleObjMesh mesh{.positions = {}, .texcoords = {}, .indices = std::move(content->indices)};
+    mesh.positions.reserve(content->points.size() * 3);
+    for (const Eigen::Vector3d& point : content->points)
+        for (double coordinate : point) mesh.positions.push_back(float(coordinate));
+    std::vector<uint32_t> colors;
+    for (const Eigen::Vector3d& color : content->colors) colors.push_back(packColor(float(color.x()), float(color.y()), float(color.z())));
+    model.geometry = meshGeometry(mesh, std::move(colors));
+    return model;
+}
+}
+
+bool isModelFile(const fs::path& file) { return lowerExtension(file) == ".obj" || lowerExtension(file) == ".ply"; }
+
+Result<ModelFile> readModel(const fs::path& file, const fs::path& picture) {
+    auto model = lowerExtension(file) == ".ply" ? readPlyModel(file) : readObjModel(file, picture);
+    if (model && !model->geometry->numElements()) return Failure{"\"" + file.filename().string() + "\" holds no surface and no points"};
+    return model;
+}
+
+}
