@@ -44,11 +44,12 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     auto goes = [&](const char* name) { return std::find(outdated.begin(), outdated.end(), name) != outdated.end(); };
+    // The best that remains. An empty or damaged file is no mesh to go back to.
     std::string remaining;
-    for (const char* name : {"export.obj", "export_refined.obj", "textured_output.obj"})
-        if (std::error_code error; !goes(name) && fs::exists(scan.url / name, error)) remaining = name;
+    uint64_t counts = 0;
+    for (const char* name : {"textured_output.obj", "export_refined.obj", "export.obj"})
+        if (remaining.empty() && !goes(name) && (counts = ReadObjInfo((scan.url / name).c_str()))) remaining = name;
     if (remaining.empty()) return Failure{nothingLeft};
-    const uint64_t counts = ReadObjInfo((scan.url / remaining).c_str());
     return run->finish(scan, {}, outdated, [&](ScanInfo& record) {
         const bool recorded = remaining == "export.obj" && record.numVertices_orig > 0 && record.numFaces_orig > 0;
         record.numVertices = recorded ? record.numVertices_orig : int64_t(uint32_t(counts));
@@ -59,11 +60,9 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
 }
 
 Result<void> Scan::revertToOriginalMesh() {
-    std::error_code error;
-    if (!fs::exists(url / "export.obj", error)) return Failure{"The scan has no captured mesh to go back to"};
     std::vector<std::string> outdated = texturedFiles;
     outdated.push_back("export_refined.obj");
-    return removeModels(*this, outdated, "");
+    return removeModels(*this, outdated, "The scan has no captured mesh to go back to");
 }
 
 Result<void> Scan::deleteTexturedMesh() { return removeModels(*this, texturedFiles, "The textured model is the only one of this scan"); }

@@ -55,7 +55,7 @@ Contents read(const fs::path& folder) {
     return files;
 }
 
-const Contents earlier{{"export.obj", "captured"}, {"export_refined.obj", "old mesh"}, {"optimized_poses/a", "old pose"},
+const Contents earlier{{"export.obj", "v 0 0 0\n"}, {"export_refined.obj", "old mesh"}, {"optimized_poses/a", "old pose"},
                        {"optimized_poses/b", "old pose"}, {"textured_output.jpg", "texture"}, {"textured_output.obj", "textured"}};
 
 struct FileExchange : testing::Test {

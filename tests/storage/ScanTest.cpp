@@ -264,6 +264,9 @@ TEST_F(ScanTest, RevertNeverDeletesTheOnlyModel) {
     EXPECT_FALSE(Scan::init(path)->revertToOriginalMesh());
     EXPECT_TRUE(fs::exists(path / "export_refined.obj"));
     EXPECT_TRUE(fs::exists(path / "textured_output.obj"));
+    std::ofstream(path / "export.obj") << "";
+    EXPECT_FALSE(Scan::init(path)->revertToOriginalMesh());   // to nothing
+    EXPECT_TRUE(fs::exists(path / "export_refined.obj"));
     std::ofstream(path / "export.obj") << "v 0 0 0\n";
     auto mine = Scan::init(path);
     mine->scanInfo.emplace();
