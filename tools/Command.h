@@ -59,7 +59,7 @@ struct Command {
 /// All commands, in the order of the help. Each is defined in a file of its own in tools/commands/.
 const std::vector<Command>& commands();
 
-/// Options that every command understands: --documents, --set, --phone, --json, --verbose.
+/// Options that every command understands.
 const std::vector<Option>& commonOptions();
 
 /// Whether --json was given: print one JSON document for programs instead of text for people.
@@ -71,11 +71,18 @@ Job terminalJob(const std::string& title);
 /// Opens the window on its first screen and returns when it is closed. False when no display answers.
 bool openWindow();
 
+/// A file's extension in small letters, with its dot.
+std::string extensionOf(const std::string& path);
+
 /// Runs a command as if it had been typed, with the options that hold for the whole program unchanged.
 void runCommand(std::vector<std::string> words);
 
+/// Captures as the command does, and returns the new scan's folder.
+std::filesystem::path captureScan(const Arguments& arguments);
+
 /// Walks the whole road, from a simulated capture to exported models, and tells where everything lies.
-void runTour();
+/// `documents` is the folder that the user gave for scans, or empty.
+void runTour(const std::string& documents);
 
 /// Runs what the user typed behind the program's name. Returns the exit status.
 int runCommandLine(std::vector<std::string> words);

@@ -48,10 +48,15 @@ const Command& find(const std::string& name) {
 
 Arguments parse(const Command* command, const std::vector<std::string>& given) {
     std::vector<Option> known = commonOptions();
+    bool optionsEnded = false;   // by a lone "--"
     if (command) known.insert(known.end(), command->options.begin(), command->options.end());
     Arguments arguments;
     for (size_t i = 0; i < given.size(); ++i) {
-        if (!given[i].starts_with("--")) {
+        if (given[i] == "--" && !optionsEnded) {
+            optionsEnded = true;
+            continue;
+        }
+        if (optionsEnded || !given[i].starts_with("--")) {
             arguments.words.push_back(given[i]);
             continue;
         }
@@ -71,7 +76,7 @@ Arguments parse(const Command* command, const std::vector<std::string>& given) {
         auto [place, fresh] = arguments.options.emplace(name, value);
         if (!fresh) place->second += "\n" + value;
     }
-    if (!command) return arguments;
+    if (!command || arguments.has("help")) return arguments;
     std::vector<std::string> expected = split(command->words);
     size_t needed = size_t(std::count_if(expected.begin(), expected.end(), [](auto& word) { return word[0] != '['; }));
     bool anyNumber = command->words.ends_with("…]") || command->words.ends_with("…");
@@ -121,6 +126,12 @@ int Arguments::integer(const std::string& option, int otherwise, int least, int 
     return int(value);
 }
 
+std::string extensionOf(const std::string& path) {
+    std::string extension = std::filesystem::path(path).extension();
+    std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return extension;
+}
+
 bool wantsJson() { return json; }
 
 Job terminalJob(const std::string& title) {
@@ -150,28 +161,30 @@ int runCommandLine(std::vector<std::string> given) {
         return status;
     };
     try {
-        if (std::find(given.begin(), given.end(), "--help") != given.end()) {
-            auto named = std::find_if(given.begin(), given.end(), [](auto& word) { return !word.starts_with("-"); });
-            if (named == given.end()) printHelp(); else printCommand(find(*named), true);
-            return 0;
-        }
         // The command is the first word; options that stand before it belong to all commands.
         size_t first = 0;
-        while (first < given.size() && given[first].starts_with("--")) {
+        while (first < given.size() && given[first].starts_with("--") && given[first] != "--") {
             const auto& common = commonOptions();
             auto option = std::find_if(common.begin(), common.end(), [&](auto& o) { return "--" + o.name == given[first]; });
             first += option != common.end() && !option->value.empty() ? 2 : 1;
         }
         const Command* command = nullptr;
-        if (first < given.size()) {
+        if (first < given.size() && given[first] != "--") {
             command = &find(given[first]);
             given.erase(given.begin() + long(first));
         }
         Arguments parsed = parse(command, given);
+        if (parsed.has("help")) {
+            if (command) printCommand(*command, true); else printHelp();
+            return 0;
+        }
+        if (!command && !parsed.words.empty()) throw UsageError("A command stands before \"--\"");
         json = parsed.has("json");
+        std::string documents = parsed.text("documents");
+        documents = documents.substr(documents.rfind('\n') + 1);  // of several, the last counts
         if (parsed.has("documents")) {
-            std::string folders = parsed.text("documents");  // of several, the last counts
-            setDocumentsFolder(folders.substr(folders.rfind('\n') + 1));
+            if (documents.empty()) throw UsageError("\"--documents\" needs a folder, not an empty text");
+            setDocumentsFolder(documents);
         }
         AppUI::setPhone(parsed.has("phone"));
         overrideSettings(parsed.text("set"));
@@ -179,7 +192,7 @@ int runCommandLine(std::vector<std::string> given) {
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {
             bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-            if (!display || !openWindow()) runTour();
+            if (!display || !openWindow()) runTour(documents);
             return 0;
         }
         command->run(parsed);

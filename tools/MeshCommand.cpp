@@ -1,5 +1,6 @@
 #include "tools/MeshCommand.h"
 
+#include "core/base/OutputFile.h"
 #include "tools/ScanArgument.h"
 
 #include <nlohmann/json.hpp>
@@ -19,10 +20,14 @@ void runOnMesh(const Arguments& arguments, const std::string& title, const MeshF
     const auto start = std::chrono::steady_clock::now();
     std::string output = arguments.text("out");
     SaveAnchorReturnInfo info;
-    if (word.ends_with(".obj")) {
+    if (extensionOf(word) == ".obj") {
         if (output.empty()) throw UsageError("Name the new file: --out FILE");
-        info = work(word, output, job);
-        if (info.success < 1) throw CommandError(job.reason().empty() ? "The mesh can't be changed that way" : job.reason());
+        auto written = writeWhereNamed(output, [&](const std::filesystem::path& path) -> Result<void> {
+            info = work(word, path, job);
+            if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};
+            return {};
+        });
+        if (!written) throw CommandError(written.reason());
     } else {
         if (!output.empty()) throw UsageError("--out is for OBJ files; a scan keeps the result itself");
         auto scan = openScan(word);

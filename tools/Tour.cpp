@@ -1,26 +1,34 @@
 #include "tools/Command.h"
 
-#include "app/storage/Scan.h"
-
 #include <cstdio>
 
+namespace {
+/// As it is typed in a shell.
+std::string quoted(const std::string& word) {
+    if (word.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-./,:=+@%") == word.npos && !word.empty()) return word;
+    std::string text = "'";
+    for (char c : word) text += c == '\'' ? "'\\''" : std::string(1, c);
+    return text + "'";
+}
+}
+
 /// The whole road by the commands that the user may type next.
-void runTour() {
-    auto run = [](const std::vector<std::string>& words) {
-        std::string line = "orvalis";
-        for (const std::string& word : words) line += " " + word;
+void runTour(const std::string& documents) {
+    const std::string program = "./run" + (documents.empty() ? "" : " --documents " + quoted(documents));
+    auto tell = [&](const std::vector<std::string>& words) {
+        std::string line = program;
+        for (const std::string& word : words) line += " " + quoted(word);
         std::fflush(stdout);
         std::fprintf(stderr, "\n> %s\n", line.c_str());
-        runCommand(words);
+        return words;
     };
     std::fprintf(stderr, "There is no display for the window, so this scans a simulated room and makes its model.\n");
-    run({"capture", "--scene", "room"});
-    const auto scans = Scan::loadAllScans();
-    if (scans.empty()) throw CommandError("The new scan is gone");
-    const std::string scan = scans.front()->url.filename(), folder = scans.front()->url;
-    run({"process", scan});
-    run({"export", scan, "--to", "usdz", "--out", folder});
-    run({"export", scan, "--to", "glb", "--out", folder});
-    run({"view", scan, "--png", folder + "/view.png"});
-    std::printf("\nEverything lies in %s\n\"--help\" lists all commands.\n", folder.c_str());
+    tell({"capture", "--scene", "room"});
+    const std::filesystem::path folder = captureScan({.words = {}, .options = {{"scene", "room"}}});
+    const std::string scan = folder.filename();
+    runCommand(tell({"process", scan}));
+    runCommand(tell({"export", scan, "--to", "usdz", "--out", folder}));
+    runCommand(tell({"export", scan, "--to", "glb", "--out", folder}));
+    runCommand(tell({"view", scan, "--png", folder / "view.png"}));
+    std::printf("\nEverything lies in %s\n\"%s --help\" lists all commands.\n", folder.c_str(), program.c_str());
 }

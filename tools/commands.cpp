@@ -44,6 +44,7 @@ const std::vector<Option>& commonOptions() {
         {"phone", "", "keeps to the budgets of a phone instead of a tablet"},
         {"json", "", "prints for programs"},
         {"verbose", "", "shows the diagnostics"},
+        {"help", "", "explains the command, or all of them"},
     };
     return options;
 }

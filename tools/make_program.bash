@@ -18,6 +18,11 @@ install_missing() {
     command -v npm > /dev/null && missing=$(grep -vx npm <<<"$missing" || true)    # it came with another Node.js
     if [ -n "$missing" ]; then
         [ "$(id -u)" = 0 ] || sudo=sudo
+        if [ -n "$sudo" ] && ! command -v sudo > /dev/null; then
+            echo "Some packages are missing. Type this as root, then start again:" >&2
+            echo "apt-get update && apt-get install -y --no-install-recommends" $missing >&2
+            exit 1
+        fi
         echo "Installing" $missing >&2
         # A new machine may still be busy with its own updates: wait for them.
         quietly $sudo apt-get -o DPkg::Lock::Timeout=600 update
@@ -29,7 +34,12 @@ install_missing() {
 # Shows a command's output only when it fails.
 quietly() {
     local said
-    said=$("$@" 2>&1 9>&-) || { echo "$said" >&2; echo "Failed: $*" >&2; exit 1; }
+    said=$("$@" 2>&1 9>&-) || { echo "$said" >&2; echo "Failed: $*" >&2; give_to_owner; exit 1; }
+}
+
+# What root builds belongs to whoever has the checkout, so that they can go on without root.
+give_to_owner() {
+    [ "$(id -u)" != 0 ] || [ "$(stat -c %u "$root")" = 0 ] || chown -R --no-dereference --reference="$root" "$build"
 }
 
 make_program() {
@@ -42,6 +52,7 @@ make_program() {
         quietly cmake -G Ninja -S "$root" -B "$build"
     fi
     quietly ninja -C "$build" --quiet "$@"
+    give_to_owner
     exec 9>&-
     export OMP_WAIT_POLICY=passive OMP_NUM_THREADS=${OMP_NUM_THREADS:-$(nproc)}
     export GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.mmap_threshold=1073741824:glibc.malloc.trim_threshold=4294967296

@@ -7,6 +7,7 @@
 #include "core/exporters/Stl.h"
 #include "core/exporters/fbx/FBXDocument.h"
 #include "core/exporters/gltf/GLTFModel.h"
+#include "core/geometry/SimpleObjMesh.h"
 #include "platform/net/Address.h"
 #include "platform/preferences/Folders.h"
 
@@ -30,11 +31,9 @@ bool isTextured(const Scan& scan, const ExportOptions& options) { return options
 Result<fs::path> textureBeside(const Scan& scan, const ExportTarget& target) {
     const fs::path texture = scan.url / picture;
     if (target.archived) return texture;
-    OutputFile copy(target.file("jpg"));
-    std::error_code error;
-    if (copy.ok()) fs::copy_file(texture, copy.temporaryPath(), fs::copy_options::overwrite_existing, error);
-    if (error) return Failure{"Can't write \"" + target.file("jpg").string() + "\": " + error.message()};
-    if (auto written = copy.commit(); !written) return written.failure();
+    auto bytes = MappedFile::open(texture);
+    if (!bytes) return bytes.failure();
+    if (auto written = writeFile(target.file("jpg"), bytes->text()); !written) return written.failure();
     return target.file("jpg");
 }
 
@@ -140,6 +139,8 @@ Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, 
 }
 
 Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
+    const auto source = isTextured(scan, options) ? scan.url / model : options.textureEnabled ? scan.untexturedMeshURL() : scan.meshURL();
+    if (source && !(ReadObjInfo(source->c_str()) >> 32)) return Failure{"\"" + source->string() + "\" has no faces"};
     if (isTextured(scan, options)) {
         if (target.archived) return ExportedFiles{scan.url / model, scan.url / picture, scan.url / library};
         auto texture = textureBeside(scan, target);
@@ -148,10 +149,9 @@ Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, 
         auto copied = copyMaterials(scan.url / library, files[2], texture->filename());
         return outcome(copied ? copyObj(scan.url / model, files[0], files[2].filename(), job) : copied, files);
     }
-    const auto mesh = options.textureEnabled ? scan.untexturedMeshURL() : scan.meshURL();
-    if (!mesh) return Failure{noModel};
-    const fs::path output = target.archived ? target.folder / mesh->filename() : target.file("obj");
-    return outcome(copyObj(*mesh, output, {}, job), {output});
+    if (!source) return Failure{noModel};
+    const fs::path output = target.archived ? target.folder / source->filename() : target.file("obj");
+    return outcome(copyObj(*source, output, {}, job), {output});
 }
 
 Result<ExportedFiles> exportFolder(const Scan& scan, const ExportOptions&, const ExportTarget&, const Job&) { return ExportedFiles{scan.url}; }

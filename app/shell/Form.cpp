@@ -1,13 +1,16 @@
 #include "app/shell/Form.h"
 
+#include <algorithm>
+
 QString FormRow::valueText() const {
     if (text) return text(value.toDouble());
     return value.toString();
 }
 
 void FormRow::setValue(const QVariant& given) {
-    if (given == value) return;
-    value = given;
+    const QVariant next = kind == Stepper ? QVariant(std::clamp(given.toInt(), int(least), int(most))) : given;
+    if (next == value) return;
+    value = next;
     Q_EMIT changed();
     if (store) store(value);
     Q_EMIT stored();
@@ -43,7 +46,7 @@ FormRow* Form::choice(const QString& title, const QStringList& options, int valu
 }
 
 FormRow* Form::stepper(const QString& title, int value, int least, int most, std::function<void(int)> store) {
-    FormRow* row = add(FormRow::Stepper, title, value);
+    FormRow* row = add(FormRow::Stepper, title, std::clamp(value, least, most));
     row->least = least, row->most = most, row->step = 1;
     row->store = [store](const QVariant& number) { store(number.toInt()); };
     return row;

@@ -106,6 +106,8 @@ std::shared_ptr<Scan> Scan::create(const fs::path& parent, const fs::path& exact
     }
     std::shared_ptr<Scan> scan(new Scan(fs::absolute(folder).lexically_normal(), std::chrono::system_clock::now()));
     scan->scanInfo.emplace();
+    // What others write from now on, such as a title, stays; an earlier record is replaced.
+    if (!present(scan->url / recordName)) scan->lastRecord_ = toJson(*scan->scanInfo).dump();
     return scan;
 }
 

@@ -71,7 +71,7 @@ Result<void> writeJson(const std::filesystem::path& path, const nlohmann::json& 
     if (!allFinite(document)) return Failure{"A number for \"" + path.string() + "\" is not finite"};
     try {
         return writeFile(path, document.dump(2));
-    } catch (const nlohmann::json::exception& error) {  // text that isn't UTF-8
-        return Failure{"Can't write \"" + path.string() + "\": " + error.what()};
+    } catch (const nlohmann::json::exception&) {
+        return Failure{"Can't write \"" + path.string() + "\": it would hold text that isn't UTF-8"};
     }
 }

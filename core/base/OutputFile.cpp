@@ -26,8 +26,17 @@ std::string hiddenName() {
     return std::string(hiddenStart) + std::to_string(getpid()) + "-" + run + "-" + std::to_string(counter++);
 }
 
+/// As the user knows it: a hidden folder stands for the one around it, where its files go.
+std::string visible(const fs::path& path) {
+    fs::path shown;
+    for (const fs::path& part : path)
+        if (!part.string().starts_with(hiddenStart)) shown /= part;
+    return shown;
+}
+
 std::string because(const char* what, const fs::path& path) {
-    return std::string(what) + " \"" + path.string() + "\": " + std::strerror(errno);
+    const int error = errno;
+    return std::string(what) + " \"" + visible(path) + "\": " + std::strerror(error);
 }
 
 bool writeAll(int file, const char* bytes, size_t size, off_t position) {
@@ -100,6 +109,36 @@ Result<void> OutputFile::commit() {
     return {};
 }
 
+Result<void> writeWhereNamed(const fs::path& named, const std::function<Result<void>(const fs::path& path)>& write) {
+    struct stat there {};
+    if (::stat(named.c_str(), &there) != 0 || S_ISREG(there.st_mode) || S_ISDIR(there.st_mode)) {
+        fs::path target = named;
+        std::error_code error;
+        for (int links = 0; links < 40 && fs::is_symlink(target, error); ++links) target = target.parent_path() / fs::read_symlink(target, error);
+        auto written = write(target);
+        if (written) return written;
+        std::string reason = written.reason();
+        if (size_t at = reason.find(target.string()); target != named && at != reason.npos) reason.replace(at, target.string().size(), named.string());
+        return Failure{reason};
+    }
+    const TemporaryFolder folder;
+    const fs::path whole = folder.path() / named.filename();
+    if (auto written = write(whole); !written) return written;
+    auto bytes = MappedFile::open(whole);
+    if (!bytes) return bytes.failure();
+    const int device = ::open(named.c_str(), O_WRONLY | O_CLOEXEC);
+    bool done = device >= 0;
+    for (std::string_view rest = bytes->text(); done && !rest.empty();) {
+        const ssize_t count = ::write(device, rest.data(), rest.size());
+        if (count > 0) rest.remove_prefix(size_t(count));
+        else done = count < 0 && errno == EINTR;
+    }
+    Failure failure{because("Can't write", named)};
+    if (device >= 0) ::close(device);
+    if (!done) return failure;
+    return {};
+}
+
 Result<void> writeFile(const fs::path& path, std::string_view bytes) {
     OutputFile file(path);
     file.write(bytes);
@@ -167,7 +206,7 @@ void removeAbandoned(const fs::path& folder) {
 }
 
 TemporaryFolder::TemporaryFolder(const fs::path& neighbour) {
-    path_ = (neighbour.empty() ? fs::temp_directory_path() : neighbour) / hiddenName();
+    path_ = neighbour.empty() ? fs::temp_directory_path() / ("orvalis" + hiddenName()) : neighbour / hiddenName();
     fs::create_directory(path_);
 }
 

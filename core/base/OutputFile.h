@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -46,6 +47,11 @@ private:
     int file_ = -1;
     bool flush();
 };
+
+/// Brings a result to the place that the user named. `write` gets the path to write to and may write by any way.
+/// Links are followed, and a device or a pipe gets the bytes. (An `OutputFile` replaces both, which is right in a
+/// scan's folder: the links of a foreign scan could lead anywhere.) The reason of a failure names the user's path.
+Result<void> writeWhereNamed(const std::filesystem::path& named, const std::function<Result<void>(const std::filesystem::path& path)>& write);
 
 /// Writes a whole file in one step.
 Result<void> writeFile(const std::filesystem::path& path, std::string_view bytes);

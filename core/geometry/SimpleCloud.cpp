@@ -4,6 +4,8 @@
 #include "core/base/OutputFile.h"
 #include "core/geometry/PlyFile.h"
 
+#include <cerrno>
+#include <cstring>
 #include <open3d/geometry/KDTreeSearchParam.h>
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/io/PointCloudIO.h>
@@ -48,16 +50,18 @@ Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool esti
 Result<void> SimpleCloud::save(const std::filesystem::path& path) const {
     open3d::geometry::PointCloud cloud(points_);
     cloud.normals_ = normals_, cloud.colors_ = colors_;
-    const Failure unwritten{"\"" + path.string() + "\" can't be written"};
+    auto unwritten = [&](const std::string& reason) { return Failure{"Can't write \"" + path.string() + "\": " + reason}; };
     try {
         // The library chooses the format by the name, so it writes a file of that name elsewhere.
         TemporaryFolder folder(std::filesystem::absolute(path).parent_path());
         const auto written = folder.path() / path.filename();
-        if (!open3d::io::WritePointCloud(written.string(), cloud)) return unwritten;
+        errno = 0;
+        if (!open3d::io::WritePointCloud(written.string(), cloud)) return unwritten(errno ? std::strerror(errno) : "no such format");
         std::filesystem::rename(written, path);
+    } catch (const std::filesystem::filesystem_error& error) {
+        return unwritten(error.code().message());
     } catch (const std::exception& error) {
-        logFormat("[cloud] %s", error.what());
-        return unwritten;
+        return unwritten(error.what());
     }
     return {};
 }

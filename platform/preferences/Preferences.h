@@ -9,7 +9,8 @@
 #include <variant>
 
 /// Values by key that outlast the program. Usable from any thread; several running programs
-/// share one file and keep each other's changes.
+/// share one file and keep each other's changes. A file that can't be read is never written over: changes then
+/// last as long as the program.
 class Preferences {
 public:
     using Value = std::variant<bool, int64_t, double, std::string>;
@@ -29,7 +30,8 @@ public:
 private:
     using Values = std::map<std::string, Value>;
 
-    Values read() const;
+    /// What the file holds; nothing when it can't be read just now.
+    std::optional<Values> read() const;
     void change(const std::string& key, std::optional<Value> value);
 
     const std::filesystem::path file_;

@@ -4,6 +4,8 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 
+#include "tests/support/HostileMeshes.h"
+
 #include <gtest/gtest.h>
 
 #include <array>
@@ -23,6 +25,30 @@ namespace {
 constexpr double low[] = {-0.5, 0, 1}, size[] = {1, 2, 0.5};
 constexpr std::array<std::array<uint8_t, 3>, 6> sideColors{{{200, 30, 30}, {30, 200, 30}, {30, 30, 200}, {200, 200, 30}, {30, 200, 200}, {200, 30, 200}}};
 
+/// The colour at `s`, `t` of a side, from 0 to 1 across: redder to the right, greener to the top.
+std::array<double, 3> colourAt(size_t side, double s, double t) {
+    const auto& colour = sideColors[side];
+    return {std::clamp(colour[0] + 40 * (s - 0.5), 0.0, 255.0), std::clamp(colour[1] + 40 * (t - 0.5), 0.0, 255.0), double(colour[2])};
+}
+
+/// Compares x, y, z and colour, one point after the other, with the box's.
+void expectColours(const std::vector<double>& points, double tolerance) {
+    ASSERT_FALSE(points.empty());
+    ASSERT_EQ(points.size() % 6, 0u);
+    for (size_t i = 0; i < points.size(); i += 6) {
+        const double* p = &points[i];
+        std::vector<size_t> sides;
+        for (size_t side = 0; side < 6; ++side)
+            if (std::abs(p[side / 2] - low[side / 2] - (side % 2 ? size[side / 2] : 0)) < 0.03) sides.push_back(side);
+        ASSERT_FALSE(sides.empty());
+        if (sides.size() > 1) continue;   // points at an edge have the colours of both sides
+        const size_t side = sides[0];
+        const size_t u = (side / 2 + 1) % 3, v = (side / 2 + 2) % 3;
+        const auto expected = colourAt(side, (p[u] - low[u]) / size[u], (p[v] - low[v]) / size[v]);
+        for (size_t c = 0; c < 3; ++c) ASSERT_NEAR(p[3 + c], expected[c], tolerance) << "side " << side << " at " << p[0] << ' ' << p[1] << ' ' << p[2];
+    }
+}
+
 /// A scan whose model is a box with a colour on each of its sides, in view of cameras with GPS fixes.
 class BoxScan {
 public:
@@ -31,8 +57,10 @@ public:
 
     BoxScan() {
         fs::create_directory(folder);
-        std::ostringstream vertices, texcoords, faces;
-        Pixels8 texture(6 * 16, 16, 3);
+        std::ostringstream vertices, faces;
+        std::string texcoords;   // in the other order than the vertices, as other programs may write them
+        constexpr int cell = 64;
+        Pixels8 texture(6 * cell, cell, 3);
         for (int side = 0, vertex = 1; side < 6; ++side, vertex += 4) {
             const int axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
             for (int corner = 0; corner < 4; ++corner) {
@@ -41,16 +69,20 @@ public:
                 at[axis] = low[axis] + (side % 2 ? size[axis] : 0);
                 at[u] = low[u] + right * size[u], at[v] = low[v] + up * size[v];
                 vertices << "v " << at[0] << ' ' << at[1] << ' ' << at[2] << '\n';
-                texcoords << "vt " << (side + (right ? 0.75 : 0.25)) / 6 << ' ' << (up ? 0.75 : 0.25) << '\n';
+                texcoords = "vt " + std::to_string((side + (right ? 0.75 : 0.25)) / 6) + (up ? " 0.75\n" : " 0.25\n") + texcoords;
             }
             const int order[] = {0, 1, 2, 0, 2, 3};
             for (int i = 0; i < 6; ++i) {
                 const int number = vertex + order[side % 2 ? i : 5 - i];
-                faces << (i % 3 ? " " : "f ") << number << '/' << number << (i % 3 == 2 ? "\n" : "");
+                faces << (i % 3 ? " " : "f ") << number << '/' << 25 - number << (i % 3 == 2 ? "\n" : "");
             }
-            for (int y = 0; y < 16; ++y) for (int x = 0; x < 16; ++x) std::copy_n(sideColors[size_t(side)].data(), 3, &texture.at(16 * side + x, y));
+            for (int y = 0; y < cell; ++y)
+                for (int x = 0; x < cell; ++x) {   // the side fills the middle half
+                    const auto colour = colourAt(size_t(side), 2 * (x + 0.5) / cell - 0.5, 1.5 - 2 * (y + 0.5) / cell);
+                    std::copy_n(colour.data(), 3, &texture.at(cell * side + x, y));
+                }
         }
-        const std::string obj = "mtllib textured_output.mtl\n" + vertices.str() + texcoords.str() + "usemtl paint\n" + faces.str();
+        const std::string obj = "mtllib textured_output.mtl\n" + vertices.str() + texcoords + "usemtl paint\n" + faces.str();
         EXPECT_TRUE(writeFile(folder / "textured_output.obj", obj));
         EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl paint\nmap_Kd textured_output.jpg\n"));
         EXPECT_TRUE(writeFile(folder / "export.obj", obj.substr(obj.find("v "), obj.find("vt ") - obj.find("v ")) + "f 1 2 3\n"));
@@ -121,6 +153,11 @@ TEST_P(Format, IsReadByOthersAsItWentIn) {
     if (facts.contains("faces") && std::stoi(facts["faces"])) {
         EXPECT_EQ(facts["faces"], "12");
         EXPECT_EQ(format.type != ExportType::STL, facts.contains("textures") && facts["textures"] != "none");
+        if (format.type != ExportType::STL) {
+            const auto colours = numbers(facts["colours"]);
+            EXPECT_EQ(colours.size(), 12u * 6);
+            expectColours(colours, 6);
+        }
     } else if (facts["mean colour (0-255)"] != "none") {
         std::array<double, 3> expected{};
         const double area = 2 * (size[0] * size[1] + size[1] * size[2] + size[2] * size[0]);
@@ -128,6 +165,8 @@ TEST_P(Format, IsReadByOthersAsItWentIn) {
             for (size_t c = 0; c < 3; ++c) expected[c] += sideColors[side][c] * size[(side / 2 + 1) % 3] * size[(side / 2 + 2) % 3] / area;
         const auto mean = numbers(facts["mean colour (0-255)"]);
         for (size_t c = 0; c < 3; ++c) EXPECT_NEAR(mean.at(c), expected[c], 2);
+        // All clouds are made alike; this one is easy to read. A point is a mean of its surroundings.
+        if (format.type == ExportType::POINTCLOUD_XYZRGB_SPACES) expectColours(numbers(readFile(files->at(0)).value()), 30);
         EXPECT_NEAR(std::stoi(facts["vertices"]), area / 1e-4, 0.35 * area / 1e-4);
     }
     const auto bounds = numbers(facts["bounds"]);
@@ -179,6 +218,28 @@ TEST_P(Format, FailsWithoutATraceOnAFullDiskAndOnADamagedModel) {
     ASSERT_FALSE(damaged);
     EXPECT_FALSE(damaged.reason().empty());
     expectNoTrace();
+}
+
+TEST_P(Format, MakesNothingOfAHostileMeshButAWholeFile) {
+    const BoxScan box;
+    fs::remove(box.folder / "textured_output.obj");
+    const ExportFormat& format = GetParam();
+    if (format.type == ExportType::FOLDER) return;   // copied as it is
+    for (const HostileMesh& hostile : hostileMeshes()) {
+        SCOPED_TRACE(hostile.name);
+        const TemporaryFolder out;
+        ASSERT_TRUE(writeFile(box.folder / "export.obj", hostile.text));
+        auto files = exportTo(*box.open(), format, {.appendDateToName = false, .density = Density::Low}, out.path());
+        EXPECT_EQ(std::distance(fs::directory_iterator(out.path()), {}), files ? 1 : 0);
+        if (files) {
+            EXPECT_GT(fs::file_size(files->at(0)), 10u);
+            EXPECT_TRUE(hostile.readable || format.type == ExportType::OBJ);
+            EXPECT_TRUE(hostile.name != "no faces" && hostile.name != "empty");
+        } else {
+            EXPECT_FALSE(files.reason().empty());
+            EXPECT_TRUE(!hostile.readable || !hostile.area || format.type == ExportType::DAE) << files.reason();
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Format, testing::ValuesIn(exportFormats().begin(), exportFormats().end()), [](const auto& info) {

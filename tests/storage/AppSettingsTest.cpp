@@ -85,6 +85,24 @@ TEST(Preferences, RunningProgramsKeepEachOthersChanges) {
     EXPECT_FALSE(fourth.value("a"));
     fourth.set("a", false);
     EXPECT_EQ(readFile(file.string() + ".damaged").value(), "{\"a\": tr");
+    ASSERT_TRUE(writeFile(file, "[]"));
+    fourth.set("a", true);
+    EXPECT_EQ(readFile(file.string() + ".damaged").value(), "{\"a\": tr");
+    EXPECT_EQ(readFile(file.string() + ".damaged2").value(), "[]");
+}
+
+TEST(Preferences, WhatCantBeReadJustNowIsLeftAlone) {
+    TemporaryFolder folder;
+    const fs::path file = folder.path() / "settings.json";
+    Preferences running(file);
+    running.set("a", int64_t(1));
+    fs::remove(file);
+    fs::create_symlink("settings.json", file);   // leads nowhere, like a disk that is away
+    running.set("b", int64_t(2));
+    EXPECT_EQ(running.value("a"), Preferences::Value(int64_t(1)));
+    EXPECT_EQ(running.value("b"), Preferences::Value(int64_t(2)));
+    EXPECT_TRUE(fs::is_symlink(file));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
 TEST_F(AppSettingsTest, UnitsOfLengthVolumeCountAndTime) {

@@ -112,6 +112,16 @@ TEST_F(ScanTest, HoldersOfOneScanKeepEachOthersChanges) {
     EXPECT_EQ(record["laterKey"], json({1, 2}));
 }
 
+TEST_F(ScanTest, ATitleGivenDuringTheCaptureStays) {
+    const auto captured = Scan::create();
+    ASSERT_TRUE(writeJson(captured->url / "info.json", {{"title", "Kitchen"}}));
+    captured->scanInfo->numFaces = 7;
+    ASSERT_TRUE(captured->saveScanInfo());
+    const auto record = readJson(captured->url / "info.json").value();
+    EXPECT_EQ(record["title"], "Kitchen");
+    EXPECT_EQ(record["numFaces"], 7);
+}
+
 TEST_F(ScanTest, ParallelSavesLoseNothing) {
     fs::path path = scan("a")->url;
     auto repeat = [&](auto change) {

@@ -50,6 +50,30 @@ TEST_F(MeshCommand, ATextureIsNotLostByAccident) {
     EXPECT_FALSE(fs::exists(scan / "textured_output.obj"));
 }
 
+TEST_F(MeshCommand, AModelWithoutItsPictureIsNotShownStill) {
+    write("textured_output.obj", loose);
+    EXPECT_EQ(runCommandLine({"smooth", scan}), 0);
+    EXPECT_FALSE(fs::exists(scan / "textured_output.obj"));
+}
+
+TEST_F(MeshCommand, ResultsGoWhereTheUserSays) {
+    write("MODEL.OBJ", loose), write("real.obj", "old");
+    fs::create_symlink("real.obj", scan / "link.obj");
+    EXPECT_EQ(runCommandLine({"weld", scan / "MODEL.OBJ", "--out", scan / "link.obj"}), 0);
+    EXPECT_TRUE(fs::is_symlink(scan / "link.obj"));
+    EXPECT_NE(*readFile(scan / "real.obj"), "old");
+    EXPECT_EQ(runCommandLine({"weld", scan / "MODEL.OBJ", "--out", "/dev/null"}), 0);
+    EXPECT_TRUE(fs::is_character_file("/dev/null"));
+    EXPECT_EQ(runCommandLine({"weld", scan / "MODEL.OBJ", "--out", "/dev/full"}), 1);
+}
+
+TEST_F(MeshCommand, AnyTitleButBrokenTextIsATitle) {
+    EXPECT_EQ(runCommandLine({"rename", "--", scan, "--the room--"}), 0);
+    EXPECT_EQ(Scan::init(scan)->scanInfo->title, "--the room--");
+    EXPECT_EQ(runCommandLine({"rename", scan, "\xFF\xFE"}), 1);
+    EXPECT_EQ(Scan::init(scan)->scanInfo->title, "--the room--");
+}
+
 TEST_F(MeshCommand, APlainFileNeedsAPlaceForTheResult) {
     EXPECT_EQ(runCommandLine({"weld", scan / "export.obj"}), 2);
     EXPECT_EQ(runCommandLine({"weld", scan / "export.obj", "--out", scan / "new.obj"}), 0);

@@ -95,7 +95,9 @@ std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
     return ar::simulatedSource(walk);
 }
 
-void run(const Arguments& arguments) {
+}
+
+std::filesystem::path captureScan(const Arguments& arguments) {
     const std::string modeName = arguments.text("mode", "LowRes");
     ScanMode mode;
     if (modeName == "LowRes") mode = ScanMode::LowRes;
@@ -148,7 +150,7 @@ void run(const Arguments& arguments) {
     else std::puts(terminal.saved->url.c_str());
     if (!terminal.sessionFailure.empty()) throw CommandError("Only a part is saved. " + terminal.sessionFailure);
     if (!pictureFailure.empty()) throw CommandError("The scan is saved, but not all live pictures: " + pictureFailure);
-}
+    return terminal.saved->url;
 }
 
 extern const Command captureCommand;
@@ -162,4 +164,4 @@ const Command captureCommand{
      {"anyway", "", "records although the disk is nearly full"},
      {"live", "", "keeps the sensor's pace instead of running as fast as it can"},
      {"live-png", "DIR", "writes the live view every two seconds"}},
-    run};
+    [](const Arguments& arguments) { (void)captureScan(arguments); }};

@@ -3,6 +3,7 @@
 #include "app/screens.h"
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
+#include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/ar/Session.h"
 #include "platform/preferences/Preferences.h"
@@ -55,7 +56,7 @@ static void showScreen(const Arguments& arguments) {
     QImage image = window.picture().convertToFormat(QImage::Format_RGB888);
     Pixels8 pixels(image.width(), image.height(), 3);
     for (int y = 0; y < image.height(); ++y) std::copy_n(image.constScanLine(y), size_t(image.width()) * 3, pixels.row(y));
-    if (auto written = writePng(arguments.text("png"), pixels); !written) throw CommandError(written.reason());
+    if (auto written = writeWhereNamed(arguments.text("png"), [&](const auto& path) { return writePng(path, pixels); }); !written) throw CommandError(written.reason());
 }
 
 extern const Command screenCommand{

@@ -1,4 +1,5 @@
 #include "core/base/Log.h"
+#include "core/base/OutputFile.h"
 #include "platform/scene/ModelFile.h"
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OVSCNView.h"
@@ -82,7 +83,7 @@ void view(const Arguments& arguments) {
     Frame frame = view.frame(width, height, true);
     frame.items.push_back(ground(box, {&frame.items[0]}, {0.45f, 0.49f, 0.57f}));
     const Picture picture = orFail(Renderer::shared().draw(frame));
-    if (auto written = writePng(png, picture.rgb()); !written) throw CommandError(written.reason());
+    if (auto written = writeWhereNamed(png, [&](const fs::path& path) { return writePng(path, picture.rgb()); }); !written) throw CommandError(written.reason());
     logFormat("[view] drawn with %s in %.0f ms", Renderer::shared().description().c_str(), picture.milliseconds);
     std::printf("%zu vertices, %zu %s, %.2f s\n", model.geometry->numVertices(), model.geometry->numElements(),
                 model.cloud ? "points" : "faces", seconds());

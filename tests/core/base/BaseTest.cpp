@@ -10,6 +10,8 @@
 #include <cmath>
 #include <fstream>
 #include <numeric>
+#include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -55,6 +57,34 @@ TEST(OutputFile, MessagesTellNoHiddenPlaces) {
                                   {"\"/a/x\" and \"/a/.writing-1-2-3/y\"", "\"/a/x\" and \"y\""},
                                   {"\"/a/.writing-1-2-3\"", "\"/a/.writing-1-2-3\""}, {"\"/a/x.obj\"", "\"/a/x.obj\""}})
         EXPECT_EQ(withoutWorkingPaths(message), shown);
+}
+
+TEST(OutputFile, UserNamesLinksDevicesAndPipes) {
+    TemporaryFolder folder;
+    const fs::path file = folder.path() / "file", link = folder.path() / "link", dangling = folder.path() / "dangling", pipe = folder.path() / "pipe";
+    fs::create_symlink("file", link);
+    fs::create_symlink(folder.path() / "new", dangling);
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    ASSERT_TRUE(writeFile(file, "old"));
+    auto write = [](const fs::path& path) { return writeFile(path, "text"); };
+    EXPECT_TRUE(writeWhereNamed(link, write));
+    EXPECT_TRUE(writeWhereNamed(dangling, write));
+    EXPECT_EQ(readFile(file).value(), "text");
+    EXPECT_EQ(readFile(folder.path() / "new").value(), "text");
+    EXPECT_TRUE(fs::is_symlink(link) && fs::is_symlink(dangling));
+
+    std::thread reader([&] { EXPECT_EQ(readFile(pipe).value(), "text"); });
+    EXPECT_TRUE(writeWhereNamed(pipe, write));
+    reader.join();
+    EXPECT_TRUE(fs::is_fifo(pipe));
+    EXPECT_TRUE(writeWhereNamed("/dev/null", write));
+    EXPECT_TRUE(fs::is_character_file("/dev/null"));
+    EXPECT_EQ(writeWhereNamed("/dev/full", write).reason(), "Can't write \"/dev/full\": No space left on device");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 5);
+
+    ASSERT_TRUE(writeFile(link, "mine"));   // a scan's own files replace a link
+    EXPECT_FALSE(fs::is_symlink(link));
+    EXPECT_EQ(readFile(file).value(), "text");
 }
 
 TEST(OutputFile, TellsOfAFullDisk) {
