@@ -30,6 +30,10 @@ Result<void> edited(const std::string& input, const std::string& output, const M
     if (edit.fraction && std::llround(double(*edit.fraction) * double(faces)) <= 3) return Failure{"Object will not survive such extreme decimation"};
 
     weld(mesh);
+    if (edit.fraction) {   // vertices without a face would count as kept ones
+        content->shapes = {{"", 0}};
+        mesh = std::move(meshesOfShapes(*content)[0]);
+    }
     if (!job.report(0.1f)) return Failure{"Cancelled"};
     if (auto done = work(*content, job.part(0.1f, 0.9f)); !done) return done;
     if (job.cancelled()) return Failure{"Cancelled"};

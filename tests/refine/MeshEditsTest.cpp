@@ -6,7 +6,9 @@
 #include "tests/support/HostileMeshes.h"
 
 #include <Eigen/Geometry>
+#include <csignal>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 namespace {
 struct Edit {
@@ -81,5 +83,27 @@ TEST(MeshEdits, StopWhenAskedFromOutside) {
             EXPECT_EQ(readFile(out).value() != "old", done);
             EXPECT_TRUE(done || job.reason() == "Cancelled") << job.reason();
         }
+    }
+}
+
+TEST(MeshEdits, FullDiskCostsNothing) {
+    const TemporaryFolder folder;
+    const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
+    ASSERT_TRUE(writeFile(in, hostileMeshes()[7].text));
+    ASSERT_TRUE(writeFile(out, "old"));
+    rlimit before{};   // a limit on the size of files acts like a disk that fills up
+    getrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, SIG_IGN);
+    for (const Edit& edit : edits()) {
+        SCOPED_TRACE(edit.name);
+        const Job job;
+        const rlimit small{10'000, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+        const SaveAnchorReturnInfo info = edit.run(in, out, job);
+        setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_EQ(info.success, 0);
+        EXPECT_EQ(job.reason(), "Can't write \"" + out + "\": File too large");
+        EXPECT_EQ(readFile(out).value(), "old");
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
     }
 }

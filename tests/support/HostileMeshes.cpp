@@ -24,6 +24,12 @@ std::string sheet(bool textured = false) {
     return text;
 }
 
+std::string looseVertices(int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += "v 9 " + number(i) + " 9\n";
+    return text;
+}
+
 /// The same sheet in which no two faces share a vertex.
 std::string looseSheet() {
     std::string text;
@@ -52,7 +58,7 @@ std::vector<HostileMesh> hostileMeshes() {
         {"infinite", sheet() + "v inf 0 0\nf 1 2 -1\n", false},
         {"not a number", sheet() + "v 0 nan 0\nf 1 2 -1\n", false},
         {"one face", "v 0 0 0\nv 1 0 0\nv 1 2 0\nf 1 2 3\n", true, 0},
-        {"loose vertices", sheet() + "v 9 9 9\nv 1e9 0 0\nv 0 0 -7\n"},
+        {"loose vertices", sheet() + "v 1e9 0 0\n" + looseVertices(2000)},
         {"seams", sheet(true)},
         {"no shared vertices", looseSheet()},
         {"faces with two equal corners", sheetAnd({0, 0, 1})},
