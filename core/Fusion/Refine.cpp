@@ -57,7 +57,8 @@ SaveAnchorReturnInfo refine(const std::string& framesFolder, const std::string& 
     std::filesystem::rename(path, std::filesystem::path(outPath) / "export_refined.obj");
     return info;
 } catch (const std::exception& error) {
-    job.fail(error.what());
+    const auto* disk = dynamic_cast<const std::filesystem::filesystem_error*>(&error);
+    job.fail(disk ? "Can't write into \"" + outPath + "\": " + disk->code().message() : error.what());
     logLine("[Fusion/refine] " + job.reason());
     return {};
 }

@@ -65,12 +65,16 @@ void fuse(const Arguments& arguments) {
     if (!used) throw CommandError("The scan has no depth images that can be read");
 
     const std::string path = arguments.text("out");
-    const TemporaryFolder aside;   // a scan without a surface costs no earlier mesh
-    const std::string mesh = aside.path() / "mesh.obj";
-    const SaveAnchorReturnInfo saved = engine->saveMesh(mesh, job);
-    if (!saved.success) throw CommandError(job.reason().empty() ? "The mesh could not be written" : job.reason());
-    if (!saved.numFaces) throw CommandError("No surface came out of the scan's depth images");
-    if (auto written = writeFile(path, MappedFile::open(mesh).value().text()); !written) throw CommandError(written.reason());
+    SaveAnchorReturnInfo saved;
+    auto written = writeWhereNamed(path, [&](const std::filesystem::path& target) -> Result<void> {
+        const TemporaryFolder aside;   // a scan without a surface costs no earlier mesh
+        const std::string mesh = aside.path() / "mesh.obj";
+        saved = engine->saveMesh(mesh, job);
+        if (!saved.success) return Failure{job.reason().empty() ? "The mesh could not be written" : job.reason()};
+        if (!saved.numFaces) return Failure{"No surface came out of the scan's depth images"};
+        return writeFile(target, MappedFile::open(mesh).value().text());
+    });
+    if (!written) throw CommandError(written.reason());
     job.report(1);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     if (wantsJson())
