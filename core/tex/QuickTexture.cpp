@@ -209,6 +209,19 @@ void forEachTexel(bool odd, Put&& put) {
         }
 }
 
+// Turns each face so that the corner with its widest angle lies in the right angle of its half of a cell.
+// Elsewhere the texels would be sheared, and thin lines would fall apart into slanting strokes.
+void turnIntoCells(SimpleObjMesh& mesh) {
+    parallelFor(mesh.numFaces(), [&](size_t f) {
+        auto* corner = &mesh.indices[3 * f];
+        auto opposite = [&](size_t k) { return (vertex(mesh, corner[(k + 1) % 3]) - vertex(mesh, corner[(k + 2) % 3])).squaredNorm(); };
+        size_t widest = 0;
+        for (size_t k = 1; k < 3; ++k)
+            if (opposite(k) > opposite(widest)) widest = k;
+        std::rotate(corner, corner + (widest + 3 - f % 2) % 3, corner + 3);  // the right angle is corner 0 of even faces, 1 of odd ones
+    }, 4096);
+}
+
 struct CellTexture {
     const SimpleObjMesh& mesh;
     int cells;
@@ -504,6 +517,7 @@ SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& fr
         if (!mesh) return failed(mesh.reason());
         scan.mesh = std::move(mesh->mesh);
         weld(scan.mesh);
+        turnIntoCells(scan.mesh);
         logFormat("Loaded mesh with %zu verts, %zu faces", scan.mesh.numVertices(), scan.mesh.numFaces());
         if (!scan.mesh.numFaces()) return failed("\"" + meshPath + "\" holds no faces");
         scan.all = tex::load_photographs(scan.mesh.positions, framesFolder, imagesFolder.empty() ? framesFolder : imagesFolder);
