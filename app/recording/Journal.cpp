@@ -57,8 +57,8 @@ json header(const Recording& recording) {
             {"depthOffset", int(recording.reading.offset)}, {"depthThroughCentres", recording.reading.throughCentres}};
 }
 
-/// False when the earlier scan can't be opened any more.
-bool read(const json& header, Recording& recording) {
+/// False when the earlier scan can't be opened any more. `neighbours` is the folder that the recording lies in.
+bool read(const json& header, const fs::path& neighbours, Recording& recording) {
     recording.mode = ScanMode(header.at("mode").get<int>());
     recording.voxelSize = header.at("voxelSize").get<float>();
     recording.mask = DepthMaskMode(header.at("mask").get<int>());
@@ -67,6 +67,7 @@ bool read(const json& header, Recording& recording) {
     recording.reading = {ar::SimulatedSensor::Offset(header.at("depthOffset").get<int>()), header.at("depthThroughCentres").get<bool>()};
     const std::string earlier = header.at("earlier");
     if (!earlier.empty()) recording.earlier = Scan::init(earlier);
+    if (!earlier.empty() && !recording.earlier) recording.earlier = Scan::init(neighbours / fs::path(earlier).filename());   // moved together
     return earlier.empty() || recording.earlier;
 }
 }
@@ -155,7 +156,7 @@ Result<Journal::Content> Journal::read() const {
         if (!line || !line->is_object()) continue;
         try {
             if (line->contains("recording")) {
-                content.earlierIsGone = !capture::read(line->at("recording"), content.recording);
+                content.earlierIsGone = !capture::read(line->at("recording"), folder_.parent_path().parent_path(), content.recording);
                 begun = true;
             } else if (line->contains("frame")) {
                 content.recording.frames.push_back(cameraFrameFromJson(line->at("frame")));
@@ -172,7 +173,13 @@ Result<Journal::Content> Journal::read() const {
             logFormat("[capture] a line of the journal in \"%s\" is damaged", folder_.c_str());
         }
     }
-    if (!begun && text->find('\n') != std::string::npos) return Failure{"The journal \"" + path.string() + "\" is damaged"};
+    // The first line is written before any picture.
+    auto hasPicture = [&](const char* kind, const char* extension) {
+        std::error_code ignored;
+        return fs::exists(folder_.parent_path() / frameFileName(kind, 0, extension), ignored);
+    };
+    if (!begun && (text->find('\n') != std::string::npos || hasPicture("frame", "jpg") || hasPicture("depth", "png")))
+        return Failure{"The journal \"" + path.string() + "\" is damaged"};
 
     if (auto points = readFile(folder_ / "points")) {
         const size_t all = points->size() / sizeof(StoredPoint), kept = std::min(all, size_t(PointRing::capacity));

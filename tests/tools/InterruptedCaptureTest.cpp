@@ -73,6 +73,7 @@ protected:
         std::vector<char*> arguments;
         for (std::string& word : words) arguments.push_back(word.data());
         arguments.push_back(nullptr);
+        std::signal(SIGHUP, SIG_DFL);   // whoever runs the tests may ignore it
         execv(arguments[0], arguments.data());
         _exit(127);
     }

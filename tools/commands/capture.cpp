@@ -20,11 +20,14 @@ volatile std::sig_atomic_t stopAsked = 0;
 /// journal then keeps the recording.
 void stopOnSignals() {
     stopAsked = 0;
-    for (int signal : {SIGINT, SIGTERM, SIGHUP})
+    for (int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction before{};
+        if (signal == SIGHUP && sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_IGN) continue;   // started by nohup
         std::signal(signal, [](int caught) {
             if (stopAsked && caught != SIGHUP) _exit(128 + caught);   // a closed terminal often tells it twice
             stopAsked = 1;
         });
+    }
     std::signal(SIGPIPE, SIG_IGN);   // nobody may be there to read
 }
 
