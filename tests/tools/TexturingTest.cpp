@@ -85,7 +85,7 @@ TEST(Texturing, ACapturedRoomHasNoCastsStepsOrBlackSpotsWhateverTheOptions) {
         EXPECT_LT(found.error, error);
         EXPECT_LT(found.seamStep, seamStep);
         EXPECT_LT(found.wrong, wrong);
-        EXPECT_LT(found.black, 2e-4f);
+        EXPECT_LT(found.black, 6e-4f);   // a few spots more or less from capture to capture; the fault made 2e-3
         RecordProperty(name, std::to_string(found.error) + " " + std::to_string(found.seamStep) + " " + std::to_string(found.wrong));
     };
     check("preview", quick_texture_mesh(mesh, folder, folder), 17, 12, 0.12f);
