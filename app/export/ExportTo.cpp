@@ -4,11 +4,9 @@
 #include "app/storage/AppSettings.h"
 #include "app/storage/FolderCopy.h"
 #include "core/base/OutputFile.h"
-#include "core/base/Parallel.h"
 #include "core/exporters/ZipArchive.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <new>
 
@@ -92,19 +90,6 @@ bool place(const ExportedFiles& made, const ExportedFiles& targets) {
     return true;
 }
 
-void copyFolder(const fs::path& from, const fs::path& to, const Job& job) {
-    std::vector<fs::path> files;
-    fs::create_directory(to);
-    for (const fs::path& name : contents(from)) {
-        if (fs::is_directory(fs::symlink_status(from / name))) fs::create_directory(to / name);
-        else files.push_back(name);
-    }
-    std::atomic<size_t> done = 0;
-    parallelFor(files.size(), [&](size_t i) {
-        if (job.report(float(done++) / float(files.size()))) fs::copy(from / files[i], to / files[i], fs::copy_options::copy_symlinks);
-    }, 8);
-}
-
 /// The work's folders are hidden ones: the user knows where the files would have been.
 std::string withoutHidden(std::string text, const fs::path& work, const fs::path& folder) {
     const std::string hidden = work.string(), known = folder.string();
@@ -132,7 +117,8 @@ Result<ExportedFiles> exportInto(const fs::path& work, const Scan& scan, const s
         made = ExportedFiles{archive};
     } else if (format.type == ExportType::FOLDER) {
         const fs::path copy = work / scan.url.filename();
-        copyFolder(scan.url, copy, job.part(0.7f, 1));
+        fs::create_directory(copy);
+        copyFolder(scan.url, copy, false, job.part(0.7f, 1));
         made = ExportedFiles{copy};
     }
 

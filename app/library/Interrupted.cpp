@@ -22,13 +22,16 @@ QString timeOf(const fs::path& folder) {
     return QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(created)).toString("HH:mm");
 }
 
+QString sentence(const std::string& notice) { return notice.empty() ? QString() : ". " + QString::fromStdString(notice); }
+
 void finishNext(std::vector<fs::path> folders, const Job& job) {
     if (folders.empty() || job.cancelled()) return;
     const fs::path folder = folders.back();
     folders.pop_back();
+    if (journalState(folder) != JournalState::Left) return finishNext(std::move(folders), job);   // opened or deleted meanwhile
     inBackground(&Shell::get(), [folder, job] { return capture::finishRecording(folder, job); },
                  [=, time = timeOf(folder)](const Result<capture::SavedRecording>& finished) {
-        if (finished && finished->scan) Shell::get().showBanner("The interrupted recording of " + time + " is saved");
+        if (finished && finished->scan) Shell::get().showBanner("The interrupted recording of " + time + " is saved" + sentence(finished->notice));
         if (!finished && !job.cancelled()) Shell::get().showBanner("The interrupted recording of " + time + " isn't saved yet: " + QString::fromStdString(finished.reason()));
         reloadLibrary();
         finishNext(folders, job);
@@ -47,6 +50,7 @@ void whenFinished(const std::shared_ptr<Scan>& scan, std::function<void(const st
     runWithHud("Saving the recording", [folder = scan->url](const Job& job) -> Result<std::shared_ptr<Scan>> {
         // It may be finished in the background already.
         while (journalState(folder) == JournalState::InUse && !job.cancelled()) QThread::msleep(50);
+        if (job.cancelled()) return Failure{"Cancelled"};
         if (journalState(folder) == JournalState::None) return Scan::init(folder);
         auto finished = capture::finishRecording(folder, job);
         if (!finished) return finished.failure();

@@ -128,7 +128,10 @@ void FrameSaver::saveFrame(const ar::FramePtr& frame, int64_t index, double time
     const DeviceOrientation held = OrientationDetector::shared().deviceOrientation();
     const bool upright = held == DeviceOrientation::Portrait || held == DeviceOrientation::PortraitUpsideDown;
     imageQueue.async([this, recording = recording, record, frame, images = Images{image, depth, upright}] {
-        if (recording->scan && !writeFrameImages(recording->scan->url, record.frame_index, *frame, images)) return;
+        if (recording->scan && !writeFrameImages(recording->scan->url, record.frame_index, *frame, images)) {
+            recording->framesLost = true;
+            return;
+        }
         recording->frames.push_back(record);
         if (recording->journal) recording->journal->add(record);
     });

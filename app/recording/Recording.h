@@ -37,6 +37,7 @@ struct Recording {
     // Grows with the recording. All but the map belongs to the frame saver's image queue until that has finished.
     std::optional<ar::WorldMap> worldMap;
     std::vector<CameraFrame> frames;                 ///< those whose images are written, in coordinates of the session
+    bool framesLost = false;                         ///< images of some couldn't be written
     std::shared_ptr<Journal> journal;                ///< null without a folder to write into
 
     // Joins at the stop, by mode. What the save has put into the file `mesh` describes is let go.

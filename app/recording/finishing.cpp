@@ -3,6 +3,7 @@
 #include "app/recording/PointRing.h"
 #include "app/storage/JournalState.h"
 #include "core/base/Log.h"
+#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "platform/preferences/Folders.h"
 
@@ -31,8 +32,13 @@ std::optional<ar::FrameContent::Depth> readDepth(const fs::path& scan, int64_t i
     return depth;
 }
 
-/// Whether the file is a picture: a power cut can leave an empty one.
-bool isPicture(const fs::path& path) { return bool(readImageSize(path)); }
+/// Whether the file is a picture: a power cut can leave an empty one. Throws when it can't be read just now.
+bool isPicture(const fs::path& path) {
+    if (readImageSize(path)) return true;
+    if (fs::exists(path))
+        if (auto file = InputFile::open(path); !file) throw std::runtime_error(file.reason());
+    return false;
+}
 
 /// Takes away what a broken save has left, and frames that didn't reach the disk.
 void clear(Recording& recording) {

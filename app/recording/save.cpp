@@ -100,7 +100,7 @@ void mergeWithPreviousScan(const Scan& earlier, NewScan& made) {
 /// Puts the scan upright into the middle of its smallest box, facing the first camera.
 void orient(const Recording& recording, NewScan& made, float tolerance, float voxelSize) {
     OBBPoints found;
-    if (!made.mesh.getMinOBB(found, tolerance, voxelSize)) return;
+    if (recording.frames.empty() || !made.mesh.getMinOBB(found, tolerance, voxelSize)) return;
     std::array<Eigen::Vector3f, 8> corners;
     std::copy_n(found.corners, 8, corners.begin());
     for (const Eigen::Vector3f& corner : corners) if (!corner.allFinite()) return;
@@ -131,7 +131,7 @@ Result<void> writeFrames(const Recording& recording, NewScan& made) {
     if (auto written = saveCameraFrames(folder, frames); !written) return written;
 
     // The earlier frames follow the new ones.
-    const int64_t shift = frames.back().frame_index + 1;
+    const int64_t shift = frames.empty() ? 0 : frames.back().frame_index + 1;
     std::string lost;
     for (const CameraFrame& frame : made.earlierFrames)
         for (const auto& [kind, extension] : {std::pair{"depth", "png"}, {"frame", "jpg"}, {"conf", "png"}}) {
@@ -222,7 +222,8 @@ Result<std::optional<NewScan>> saveSurface(Recording& recording, const std::func
 Result<SavedRecording> saveRecording(Recording& recording, const std::function<void(const std::string&)>& stageOrNone) try {
     const auto stage = stageOrNone ? stageOrNone : [](const std::string&) {};
     const bool lowRes = recording.mode == ScanMode::LowRes, points = recording.mode == ScanMode::PointCloud;
-    if (recording.frames.empty()) return discard(recording, lowRes ? "Empty scan; no data saved." : "");
+    const bool hasSurface = recording.surface || recording.engine || recording.mesh || recording.points;
+    if (recording.frames.empty() && !(recording.framesLost && hasSurface)) return discard(recording, lowRes ? "Empty scan; no data saved." : "");
 
     Scan& scan = *recording.scan;
     if (!scan.scanInfo) scan.scanInfo.emplace();

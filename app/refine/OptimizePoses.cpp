@@ -28,6 +28,14 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     if (scan.numDepthImages() == 0) return Failure{"The scan keeps no depth, which better poses need"};
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    std::vector<std::string> outdated;
+    std::optional<SimpleObjMesh> shown;   // whose faces the record counts from now on
+    if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTexturedModel()) {
+        auto read = readObj(*mesh);
+        if (!read || !read->mesh.numFaces()) return Failure{"The scan has no other readable mesh than the textured one"};
+        outdated = {"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+        shown = std::move(read->mesh);
+    }
     const std::string output = run->folder() / folderName;
     const bool sensorOffset = AppSettings::useWeirdDepthOffset.get();
     auto report = method == PoseMethod::Depth ? RefinePosesWithPoseGraph(scan.url, output, sensorOffset, job)
@@ -35,12 +43,6 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     if (!report) return report;
     if (job.cancelled()) return Failure{"Cancelled"};
 
-    std::vector<std::string> outdated;
-    std::optional<SimpleObjMesh> shown;   // whose faces the record counts from now on
-    if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTexturedModel()) {
-        outdated = {"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
-        if (auto read = readObj(*mesh)) shown = std::move(read->mesh);
-    }
     auto finished = run->finish(scan, {folderName}, outdated, [&](ScanInfo& record) {
         if (!shown) return;
         record.numVertices = int64_t(shown->numVertices()), record.numFaces = int64_t(shown->numFaces());

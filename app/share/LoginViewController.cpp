@@ -39,7 +39,7 @@ void LoginViewController::handleAuthCallback(const Result<std::string>& callback
         Q_EMIT changed();
         if (!stored) return fail(stored.reason());
         if (!*stored) Shell::get().showBanner("There is no secret store here: this login holds until the program ends");
-        success_();
+        if (Shell::get().top() == this) success_();   // else the user has left
     });
 }
 

@@ -130,7 +130,7 @@ private:
         if (job_.cancelled()) return Failure{"Cancelled"};
         if (told) told("image:" + std::to_string(number) + "/" + std::to_string(count));
         auto sent = askServer({.method = "POST", .address = api_ + "/" + id_ + "/image", .form = {{.name = "file", .file = image, .fileName = name, .type = "image/jpeg"}}}, job_.part(1, 1));
-        return sent ? Result<void>() : Result<void>(Failure{"Remote Upload error"});
+        return sent ? Result<void>() : described(sent.reason());
     }
 
     const Scan &scan_, &still_;
@@ -155,6 +155,7 @@ Result<std::string> OrvalisServerService::uploadScan(Scan& scan, Options options
     if (!scan.scanInfo) return Failure{"Remote Upload error: the scan has no record"};
     auto snapshot = ScanSnapshot::take(scan, ScanSnapshot::All);
     if (!snapshot) return snapshot.failure();
+    const auto original = scan.scanInfo->uuid;
     if (options.asCopy) scan.scanInfo->uuid.reset();
     const ScanInfo before = *scan.scanInfo;
     std::string id = identifier(scan);
@@ -166,6 +167,10 @@ Result<std::string> OrvalisServerService::uploadScan(Scan& scan, Options options
     Upload upload(scan, snapshot->scan(), *server, id, job);
     auto sent = onlyImages ? Result<void>() : upload.sendModel(before);
     if (sent) sent = upload.sendImages(options.withImages, text);
+    if (!sent && options.asCopy && original) {   // the scan goes on belonging to the page that there is
+        scan.scanInfo->uuid = original;
+        if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();
+    }
     if (job.cancelled()) return Failure{"Cancelled"};
     if (!sent) return sent.failure();
     return shareAddress(scan);

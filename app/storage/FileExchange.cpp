@@ -28,6 +28,8 @@ void takeBack(const fs::path& scan) {
     const fs::path journal = scan / journalName;
     const TemporaryFolder bin(scan);
     const auto names = readFile(journal / "names");
+    if (!names && present(journal / "names"))   // the earlier files wait until it can be read
+        throw fs::filesystem_error("read", journal / "names", std::make_error_code(std::errc::io_error));
     std::istringstream lines(names ? *names : "");
     int number = 0;
     for (std::string line; std::getline(lines, line); ++number) {

@@ -7,6 +7,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -14,7 +15,7 @@
 
 namespace fs = std::filesystem;
 
-void copyFolder(const fs::path& from, const fs::path& to, bool byLinks) {
+void copyFolder(const fs::path& from, const fs::path& to, bool byLinks, const Job& job) {
     std::vector<fs::path> files;
     for (fs::recursive_directory_iterator entry(from), end; entry != end; ++entry) {
         if (isWorkingFile(entry->path())) {
@@ -26,7 +27,9 @@ void copyFolder(const fs::path& from, const fs::path& to, bool byLinks) {
         else if (entry->is_directory()) fs::create_directory(to / inside);
         else files.push_back(inside);
     }
+    std::atomic<size_t> done = 0;
     parallelFor(files.size(), [&](size_t i) {
+        if (!job.report(float(done++) / float(files.size()))) return;
         std::error_code error = std::make_error_code(std::errc::not_supported);
         if (byLinks) fs::create_hard_link(from / files[i], to / files[i], error);
         if (error) fs::copy_file(from / files[i], to / files[i]);

@@ -33,10 +33,12 @@ Result<PoseReport> bundle_adjustment(const std::string& scanFolder, const std::s
     if (auto usable = records.check(); !usable) return usable.failure();
 
     std::vector<KeypointData> keypoints(frames.size());
-    forEachPhotograph(frames, [&](size_t i, Pixels8& photograph) {
+    const size_t read = forEachPhotograph(frames, [&](size_t i, Pixels8& photograph) {
         keypoints[i] = detect_keypoints(int(i), frames[i], photograph, options.sensorOffset, options.pictures);
     }, job.part(0.02f, 0.6f));
     if (job.cancelled()) return Failure{"Cancelled"};
+    if (read < 2) return Failure{"Fewer than two photographs of the scan can be read"};
+    if (read < frames.size()) job.note(std::to_string(frames.size() - read) + " of " + std::to_string(frames.size()) + " photographs can't be read");
     PoseReport report;
     std::vector<uint8_t> usable(frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {

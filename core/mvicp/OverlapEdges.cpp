@@ -52,16 +52,18 @@ std::vector<ImagePair> find_overlapping_edges(const std::vector<FrameData>& fram
     logFormat(" %5zu clouds required out of %5d frames", required.size(), count);
     std::vector<View> views(frames.size());
     std::atomic<int> done = 0;
+    std::atomic<size_t> unreadable = 0;
     parallelFor(required.size(), [&](size_t i) {
         if (job.cancelled()) return;
         const size_t frame = size_t(required[i]);
         auto cloud = load_cloud(frames[frame], {.minConfidence = 1, .sensorOffset = sensorOffset, .maxDepth = 3.5f});
-        if (!cloud) return logLine("Left out a frame: " + cloud.reason());
+        if (!cloud) return ++unreadable, logLine("Left out a frame: " + cloud.reason());
         if ((*cloud)->IsEmpty()) return;
         views[frame] = {VoxelGrid::CreateFromPointCloud(**cloud, overlapVoxel), (*cloud)->VoxelDownSample(overlapVoxel)};
         job.report(float(++done) / float(required.size()));
     });
     if (job.cancelled()) return {};
+    if (unreadable) job.note(std::to_string(unreadable) + " of " + std::to_string(required.size()) + " depth images can't be read");
 
     std::vector<float> shares(candidates.size());
     parallelFor(candidates.size(), [&](size_t i) {

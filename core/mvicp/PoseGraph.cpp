@@ -117,7 +117,9 @@ Result<PoseReport> refine_poses_pose_graph(const std::string& scanFolder, const 
     logLine("Optimizing PoseGraph ...");
     GlobalOptimization(graph, GlobalOptimizationLevenbergMarquardt(), GlobalOptimizationConvergenceCriteria(), GlobalOptimizationOption(double(0.015f), 0.25, 1, 0));
     report.gapAfter = medianGap(loops, graph);
-    if (!(report.gapAfter <= report.gapBefore)) return Failure{"The scan's places seen again don't agree on better poses"};
+    // Only the places that agree with the rest are still in the graph.
+    report.placesSeenAgain = size_t(std::count_if(graph.edges_.begin(), graph.edges_.end(), [](const auto& edge) { return edge.uncertain_; }));
+    if (!report.placesSeenAgain || !(report.gapAfter <= report.gapBefore)) return Failure{"The scan's places seen again don't agree on better poses"};
 
     RefinedPoses refined;
     for (const PoseGraphNode& node : graph.nodes_) refined.push_back(node.pose_.cast<float>());

@@ -103,7 +103,7 @@ TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Set
         needed += double(sizes.back().width) * sizes.back().height;
     }
     int size = std::max(firstSize, calculate_texture_size(patches));
-    while (double(size) * size < needed) size += growth;
+    while (size < largestSize && double(size) * size < needed) size += growth;
     std::optional<std::vector<Rect>> places;
     for (; !(places = pack(sizes, size, job)); size += growth) {
         if (!job.report(0)) throw std::runtime_error("Cancelled");

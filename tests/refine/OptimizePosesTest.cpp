@@ -4,6 +4,7 @@
 #include "app/storage/ScanRun.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
+#include "tests/support/FolderContents.h"
 
 #include <gtest/gtest.h>
 
@@ -26,12 +27,7 @@ struct OptimizePosesTest : testing::Test {
         EXPECT_TRUE(sample.write(folder.path()));
         scan = Scan::init(folder.path());
     }
-    std::map<std::string, std::string> contents() const {
-        std::map<std::string, std::string> files;
-        for (const auto& entry : fs::recursive_directory_iterator(folder.path()))
-            files[fs::relative(entry.path(), folder.path())] = entry.is_regular_file() ? *readFile(entry.path()) : "";
-        return files;
-    }
+    std::map<std::string, std::string> contents() const { return contentsOf(folder.path()); }
     /// How far the distance of each two cameras, a third of the walk apart, is from the truth: the median in metres.
     float error(const fs::path& records) const {
         const auto world = ar::SimulatedScene::named(sample.scene, sample.light);

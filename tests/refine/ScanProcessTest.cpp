@@ -2,6 +2,7 @@
 #include "app/refine/ScanProcess.h"
 #include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
+#include "tests/support/FolderContents.h"
 
 #include <gtest/gtest.h>
 
@@ -19,13 +20,7 @@ struct ScanProcessTest : testing::Test {
         EXPECT_TRUE(SampleScan::small().write(folder.path()));
         scan = Scan::init(folder.path());
     }
-    /// Everything that the folder holds.
-    std::map<std::string, std::string> contents() const {
-        std::map<std::string, std::string> files;
-        for (const auto& entry : fs::recursive_directory_iterator(folder.path()))
-            files[fs::relative(entry.path(), folder.path())] = entry.is_regular_file() ? *readFile(entry.path()) : "";
-        return files;
-    }
+    std::map<std::string, std::string> contents() const { return contentsOf(folder.path()); }
     std::unique_ptr<ScanProcess> preset(ProcessScanPresetType type) const { return ScanProcessing::preset(type, ScanSize::of(*scan)); }
 };
 }
