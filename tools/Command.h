@@ -80,6 +80,9 @@ void runCommand(std::vector<std::string> words);
 /// Captures as the command does, and returns the new scan's folder.
 std::filesystem::path captureScan(const Arguments& arguments);
 
+/// Whether a signal ended the last capture before its time.
+bool captureWasStopped();
+
 /// Walks the whole road, from a simulated capture to exported models, and tells where everything lies.
 /// `documents` is the folder that the user gave for scans, or empty.
 void runTour(const std::string& documents);

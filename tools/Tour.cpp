@@ -1,5 +1,6 @@
 #include "tools/Command.h"
 
+#include <csignal>
 #include <cstdio>
 
 namespace {
@@ -24,7 +25,11 @@ void runTour(const std::string& documents) {
     };
     std::fprintf(stderr, "There is no display for the window, so this scans a simulated room and makes its model.\n");
     tell({"capture", "--scene", "room"});
+    struct sigaction terminate{}, hangUp{};   // what follows the capture ends by these signals again
+    sigaction(SIGTERM, nullptr, &terminate), sigaction(SIGHUP, nullptr, &hangUp);
     const std::filesystem::path folder = captureScan({.words = {}, .options = {{"scene", "room"}}});
+    if (captureWasStopped()) return;
+    sigaction(SIGTERM, &terminate, nullptr), sigaction(SIGHUP, &hangUp, nullptr);
     const std::string scan = folder.filename();
     runCommand(tell({"process", scan}));
     runCommand(tell({"export", scan, "--to", "usdz", "--out", folder}));

@@ -37,8 +37,8 @@ constexpr End ends[] = {
     {"KilledAtTheModel", SIGKILL, "export.obj|points.ply"},
     {"KilledAtTheTexture", SIGKILL, "textured_output.obj|points.ply"},
     {"DiskFullAtThePictures", 0, nullptr, "18000k"},
-    {"DiskFullAtTheMesh", 0, nullptr, "19600k"},
-    {"DiskFullAtTheRecord", 0, nullptr, "20400k"},
+    {"DiskFullAtTheMesh", 0, nullptr, "18500k"},
+    {"DiskFullAtTheRecord", 0, nullptr, "18800k"},
 };
 
 std::vector<std::string> alternatives(const std::string& names) {
@@ -129,6 +129,9 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
     const auto& [mode, end] = GetParam();
     const int status = end.disk ? endOnSmallDisk(end.disk) : endAt(end);
     if (status == 99) GTEST_SKIP() << "This system gives no disk of its own to a test";
+    if (end.disk) {
+        EXPECT_EQ(status, 1) << "the disk didn't fill: choose a smaller one";
+    }
     const fs::path folder = scanFolder();
     ASSERT_FALSE(folder.empty());
     if (end.signal == SIGTERM || end.signal == SIGHUP) {

@@ -100,6 +100,8 @@ std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
 
 }
 
+bool captureWasStopped() { return stopAsked; }
+
 std::filesystem::path captureScan(const Arguments& arguments) {
     const std::string modeName = arguments.text("mode", "LowRes");
     ScanMode mode;

@@ -146,7 +146,7 @@ TEST_F(ShareTest, RevokedAccessLeadsBackToTheLogin) {
 
 TEST_F(ShareTest, UploadGoesOnBehindAHiddenPanel) {
     SketchfabService::saveToken("token-1");
-    server.rules({{"POST /sketchfab-api/v3/models", {{"delay", 1500}}}});
+    server.rules({{"POST /sketchfab-api/v3/models", {{"held", true}}}});
     open();
     window().click("export-Sketchfab");
     answer("Upload Model", "Publish as Public");
@@ -155,6 +155,7 @@ TEST_F(ShareTest, UploadGoesOnBehindAHiddenPanel) {
     EXPECT_FALSE(Shell::get().mayQuit());
     answer("Upload Running", "Keep Uploading");
     click("close");
+    server.rules(json::object());
     answer("Model Uploaded", "OK");
     EXPECT_TRUE(Shell::get().mayQuit());
     EXPECT_EQ(part(last("/sketchfab-api/v3/models"), "isPublished")["text"], "true");

@@ -9,7 +9,7 @@
 TEST_F(Screens, WindowRunsTheMainQueueInOrderOfTime) {
     QString order;
     auto note = [&](const char* name) { return [&order, name] { EXPECT_TRUE(MainQueue::isMainThread()); order += name; }; };
-    MainQueue::shared().after(0.03, note("c"));
+    MainQueue::shared().after(0.5, note("c"));
     Timer cancelled = MainQueue::shared().after(0.01, note("x"));
     cancelled.cancel();
     std::thread([&] { MainQueue::shared().post(note("a")), MainQueue::shared().after(0.005, note("b")); }).join();

@@ -68,7 +68,7 @@ TEST_F(Http, TellsWhatWentWrong) {
                             Case{{{"body", std::string(3000, 'x')}}, "The server's answer is too long"}}) {
         server().rules({{"POST /echo", one.rule}});
         const size_t before = server().requests().size();
-        auto sent = send({.method = "POST", .address = at("/echo?token=secret"), .text = "text", .silence = 1, .largestAnswer = 2000});
+        auto sent = send({.method = "POST", .address = at("/echo?token=secret"), .text = "text", .silence = one.rule.contains("silent") ? 1 : 60, .largestAnswer = 2000});
         ASSERT_FALSE(sent) << one.rule;
         EXPECT_TRUE(sent.reason().starts_with(one.reason)) << sent.reason();
         EXPECT_EQ(sent.reason().find("secret"), std::string::npos);

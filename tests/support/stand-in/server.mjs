@@ -8,7 +8,7 @@
 // On demand it misbehaves. FOLDER/rules.json, read at each request, maps "METHOD /path" to what happens there:
 //   {"status": 403, "body": "…"}   answers so                     {"silent": true}   takes everything and never answers
 //   {"breaks": 10000}              closes after so many bytes     {"body": "<html>"} answers nonsense
-//   {"delay": 1000}                answers after so many milliseconds
+//   {"held": true}                 answers once the rules no longer say so
 // A rule with "times": 1 holds for that many requests.
 //
 // A service is a file beside this one. It exports `settings(address)` and `routes`: "METHOD /path/:name" to a function
@@ -102,7 +102,7 @@ const server = createServer(async (request, response) => {
   };
   writeFileSync(join(folder, name + '.json'), JSON.stringify(kept, null, 2));
   if (rule.silent) return;
-  if (rule.delay) await new Promise(resolve => setTimeout(resolve, rule.delay));
+  if (rule.held) while (ruleFor(request, url.pathname).held) await new Promise(resolve => setTimeout(resolve, 20));
   if (rule.breaks !== undefined) return request.socket.destroy();
 
   let answer = { status: 404, body: 'There is nothing here' };
