@@ -2,12 +2,11 @@
 
 #include "core/base/Json.h"
 #include "core/base/Log.h"
-#include "core/base/NumberText.h"
-#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/PoseFiles.h"
+#include "core/scene/Bundle.h"
 
 #include <Eigen/LU>
 #include <Eigen/SVD>
@@ -132,35 +131,15 @@ LoadedFrames usable(std::vector<Judged>&& all) {
 }
 
 /// World-from-camera poses of a reconstruction bundle; none for a camera that it could not place.
-std::vector<std::optional<Eigen::Matrix4f>> readBundlePoses(const std::string& path) {
-    auto file = MappedFile::open(path);
-    if (!file) throw std::runtime_error(file.reason());
-    std::string_view text = file->text();
-    text.remove_prefix(std::min(text.find('\n'), text.size()));
-    auto next = [&]() -> double {
-        text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-        std::string_view word = text.substr(0, text.find_first_of(" \t\r\n"));
-        text.remove_prefix(word.size());
-        double value;
-        if (word.starts_with('+')) word.remove_prefix(1);
-        if (text.empty() || !parseNumber(word, value)) throw std::runtime_error("Unexpected EOF in bundle file");
-        return value;
-    };
-
-    double cameras = next(), features = next();
-    if (!(cameras >= 0 && cameras <= 10000 && features >= 0 && features <= 100000000))
-        throw std::runtime_error("Spurious amount of cameras or features");
-    logFormat("Reading %.0f cameras, %.0f features)...", cameras, features);
-    std::vector<std::optional<Eigen::Matrix4f>> poses(static_cast<size_t>(cameras));
-    for (auto& pose : poses) {
-        for (int ignored = 0; ignored < 3; ++ignored) next();
+std::vector<std::optional<Eigen::Matrix4f>> bundlePosesOf(const std::string& path) {
+    std::vector<std::optional<Eigen::Matrix4f>> poses;
+    for (const zol::CameraInfo& camera : bundle::load_cameras(path)) {
         Eigen::Matrix4f cameraFromWorld = Eigen::Matrix4f::Identity();
-        for (int i = 0; i < 9; ++i) cameraFromWorld(i / 3, i % 3) = float(next());
-        for (int i = 0; i < 3; ++i) cameraFromWorld(i, 3) = float(next());
-        Eigen::Matrix4f worldFromCamera = cameraFromWorld.inverse();
-        if (!cameraFromWorld.topLeftCorner<3, 3>().isZero() && worldFromCamera.allFinite()) pose = worldFromCamera;
-        logFormat(" > ZOL synth_0.out translation:  %5.2f %5.2f %5.2f", cameraFromWorld(0, 3), cameraFromWorld(1, 3),
-                  cameraFromWorld(2, 3));
+        cameraFromWorld.topLeftCorner<3, 3>() = camera.rotation;
+        cameraFromWorld.topRightCorner<3, 1>() = camera.translation;
+        const Eigen::Matrix4f worldFromCamera = cameraFromWorld.inverse();
+        poses.emplace_back();
+        if (camera.is_placed() && worldFromCamera.allFinite()) poses.back() = worldFromCamera;
     }
     logFormat(" >> loaded %zu ZOL poses", poses.size());
     return poses;
@@ -261,9 +240,9 @@ static LoadedFrames load(const std::string& jsonDir, const std::string& depthDir
     std::vector<std::string> records = frameRecords(jsonDir);
 
     std::vector<std::optional<Eigen::Matrix4f>> bundlePoses;
-    if (fs::path bundle = fs::path(jsonDir) / "zol" / "synth_0.out"; useBundlePoses && fs::exists(bundle)) {
+    if (fs::path path = fs::path(jsonDir) / "zol" / "synth_0.out"; useBundlePoses && fs::exists(path)) {
         logLine(" Found ZOL poses");
-        bundlePoses = readBundlePoses(bundle);
+        bundlePoses = bundlePosesOf(path);
     }
     auto imageOf = [&](const std::string& record) { return ImagePathForJson(record, imageDir); };
     if (requireImage) std::erase_if(records, [&](auto& record) { return !fs::exists(imageOf(record)); });

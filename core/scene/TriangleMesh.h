@@ -13,6 +13,11 @@ struct TriangleMesh {
     std::vector<uint32_t> faces;                ///< three vertices per triangle
     std::vector<Eigen::Vector3f> face_normals;  ///< unit length, or zero for a face without area
 
+    // Each has one entry for every vertex, or face, or is empty.
+    std::vector<Eigen::Vector3f> vertex_normals;
+    std::vector<Eigen::Vector4f> vertex_colors, face_colors;  ///< red, green, blue, opacity, 0 to 1
+    std::vector<float> vertex_confidences, vertex_values;
+
     size_t num_faces() const { return faces.size() / 3; }
     const uint32_t* face(size_t f) const { return &faces[3 * f]; }
     const Eigen::Vector3f& corner(size_t f, int k) const { return vertices[faces[3 * f + size_t(k)]]; }

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+namespace util {
+
+struct Exception : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+/// A file that can't be opened, read or written.
+struct FileException : Exception {
+    std::string filename;
+    FileException(std::string filename, const std::string& reason) : Exception(reason), filename(std::move(filename)) {}
+};
+
+}
+
+namespace zol::fs {
+
+bool exists(const std::string& path);
+bool file_exists(const std::string& path);   ///< a regular file
+bool dir_exists(const std::string& path);
+/// An absolute name is returned as it is.
+std::string join_path(const std::string& base, const std::string& name);
+/// With forward slashes, without "." and doubled or last slashes.
+std::string sanitize_path(const std::string& path);
+void unlink(const std::string& path);
+
+}
