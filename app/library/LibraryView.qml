@@ -4,14 +4,14 @@ import Orvalis
 
 Rectangle {
     id: page
-    required property ScansViewController screen
+    required property LibraryScreen screen
     readonly property int side: Math.max(Theme.margin, (width - 920) / 2)
     color: Theme.page
 
     function current() { return list.currentItem?.value.id ?? "" }
     Shortcut { sequence: StandardKey.Find; onActivated: search.forceActiveFocus() }
     Shortcut { sequence: StandardKey.SelectAll; enabled: page.screen.selecting; onActivated: page.screen.selectAll() }
-    Shortcut { sequence: StandardKey.Refresh; onActivated: page.screen.reloadScans() }
+    Shortcut { sequence: StandardKey.Refresh; onActivated: page.screen.reload() }
 
     Column {
         id: header
@@ -26,7 +26,7 @@ Rectangle {
             Text {
                 id: title
                 anchors.verticalCenter: parent.verticalCenter
-                text: "Scans"
+                text: page.screen.title
                 color: Theme.text
                 font { pixelSize: Theme.compact ? 28 : 34; weight: Font.Bold; letterSpacing: -0.6 }
             }
@@ -72,7 +72,7 @@ Rectangle {
             id: search
             objectName: "search"
             width: parent.width
-            placeholderText: "Search Scans"
+            placeholderText: "Search " + page.screen.title
             text: page.screen.search
             onTextChanged: {
                 page.screen.search = text
@@ -88,7 +88,7 @@ Rectangle {
 
     ListView {
         id: list
-        objectName: "scans"
+        objectName: page.screen.noun + "s"
         anchors { fill: parent; topMargin: header.height }
         model: page.screen.rows
         currentIndex: -1
@@ -117,7 +117,7 @@ Rectangle {
             event.accepted = true
         }
 
-        delegate: ScanCellView {
+        delegate: LibraryCellView {
             required property int index
             screen: page.screen
             width: list.width - 2 * page.side
@@ -131,7 +131,7 @@ Rectangle {
         width: page.width - 100
         spacing: 14
         visible: page.screen.noDataText
-        Icon { anchors.horizontalCenter: parent.horizontalCenter; name: page.screen.search ? "magnifying-glass" : "cube-transparent"; size: 56; color: Theme.soft }
+        Icon { anchors.horizontalCenter: parent.horizontalCenter; name: page.screen.search ? "magnifying-glass" : page.screen.emptyIcon; size: 56; color: Theme.soft }
         Text {
             objectName: "no-data"
             width: parent.width

@@ -1,21 +1,21 @@
 import QtQuick
 import Orvalis
 
-// One scan of the library.
+// One scan or project of a library.
 SwipeRow {
     id: cell
     required property var value
-    property ScansViewController screen
+    property LibraryScreen screen
     property bool highlighted: false
     readonly property bool selecting: screen.selecting
 
-    objectName: "scan-" + value.title
+    objectName: screen.noun + "-" + value.title
     height: Theme.compact ? 108 : 112
     swipeable: !selecting
     ground: value.selected ? Theme.tint : Theme.card
-    actions: [{ name: "Delete", symbol: "trash", colour: Theme.danger, run: () => cell.screen.confirmDeleteScan(cell.value.id) }]
+    actions: [{ name: "Delete", symbol: "trash", colour: Theme.danger, run: () => cell.screen.confirmDelete(cell.value.id) }]
     onTapped: screen.tap(value.id)
-    onHeld: position => screen.showScanActions(value.id, position)
+    onHeld: position => screen.showActions(value.id, position)
     Component.onCompleted: screen.showSize(value.id)
     onValueChanged: if (!value.size) screen.showSize(value.id)
 
@@ -97,7 +97,7 @@ SwipeRow {
             symbol: "dots-three"
             help: "More"
             tint: Theme.soft
-            onClicked: cell.screen.showScanActions(cell.value.id, mapToItem(null, width / 2, height))
+            onClicked: cell.screen.showActions(cell.value.id, mapToItem(null, width / 2, height))
         }
     }
 }
