@@ -64,10 +64,6 @@ Result<SavedRecording> finishRecording(const std::filesystem::path& scanFolder, 
 /// The folders of recordings that wait for `finishRecording`: in the documents folder, and in the projects there.
 std::vector<std::filesystem::path> interruptedRecordings();
 
-/// The saved alignment recording of a project, ".initial_align", changes places with the earlier one in one step;
-/// `scan` is then opened in its new place. Other scans stay where they are.
-Result<void> takeAlignmentPlace(std::shared_ptr<Scan>& scan);
-
 /// Means of about 15 of the frames' positions on earth, for the scan's record.
 void fillScanInfoFromFrames(ScanInfo& info, const std::vector<CameraFrame>& frames);
 

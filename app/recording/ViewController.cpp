@@ -1,5 +1,6 @@
 #include "app/recording/ViewController.h"
 
+#include "app/recording/CaptureContext.h"
 #include "app/recording/Journal.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/JournalState.h"
@@ -158,6 +159,25 @@ void ViewController::loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix
     });
 }
 
+void ViewController::startCaptureAlignedToReference(const Scan& alignmentScan, std::shared_ptr<const SimpleCloud> reference, const Eigen::Matrix4f& alignmentFromReference) {
+    constexpr size_t mostPoints = 300'000;   // of a live picture
+    const Eigen::Matrix4f sessionFromAlignment = alignmentScan.scanInfo ? Eigen::Matrix4f(alignmentScan.scanInfo->transformToWorldMap.inverse()) : Eigen::Matrix4f(Eigen::Matrix4f::Identity());
+    view_.showProgress("Loading Reference");
+    saveQueue_.async([=, this] {
+        SimpleObjMesh cloud;
+        const size_t step = reference->numPoints() / mostPoints + 1;
+        for (size_t i = 0; i < reference->numPoints(); i += step)
+            for (double coordinate : reference->points()[i]) cloud.positions.push_back(float(coordinate));
+        loadReferenceCloud(std::move(cloud), alignmentFromReference, sessionFromAlignment);
+    });
+}
+
+void ViewController::endProjectCapture() {
+    if (appCaptureMode != AppCaptureMode::normal) cancelExtendScan();
+    appCaptureMode = AppCaptureMode::normal;
+    currentProject.clear();
+}
+
 void ViewController::toggleReferenceCloud() {
     auto cloud = renderer.mergeCloud();
     if (!cloud) return;
@@ -202,11 +222,10 @@ void ViewController::toggleRecording(bool checkDisk) {
 bool ViewController::startRecording() {
     fs::path parent, exact;
     if (!currentProject.empty() && appCaptureMode == AppCaptureMode::initialAlignmentToReference) {
-        // The old one stays until the new one is saved.
-        exact = currentProject / ".initial_align";
+        // Earlier ones may still wait for their clouds.
         std::error_code ignored;
-        if (auto aside = uniqueNewScanURL(currentProject); journalState(exact) != JournalState::None && aside) fs::rename(exact, *aside, ignored);
-        else fs::remove_all(exact, ignored);
+        exact = currentProject / ".initial_align";
+        for (int i = 2; fs::exists(exact, ignored); ++i) exact = currentProject / (".initial_align_" + std::to_string(i));
     } else if (appCaptureMode != AppCaptureMode::normal) {
         parent = currentProject;
     }
@@ -281,13 +300,17 @@ void ViewController::finishSave(const Result<SavedRecording>& saved) {
         return view_.controlsChanged();
     }
     const AppCaptureMode purpose = recording_->purpose;
+    const fs::path project = recording_->project;
     recording_.reset(), frameSaver.recording.reset();
     currentScan = saved->scan;
     if (!saved->notice.empty()) view_.showAlert("Alert", saved->notice, {{"OK"}});
     if (currentScan) {
-        if (purpose != AppCaptureMode::normal) currentProject.clear();
         cancelExtendScan();
         view_.scanSaved(currentScan);
+        if (purpose != AppCaptureMode::normal) {
+            endProjectCapture();
+            later(0.1, [purpose, project, scan = currentScan] { CaptureContext::handOver(purpose, project, scan); });
+        }
     }
     view_.controlsChanged();
 }

@@ -3,6 +3,7 @@
 #include "app/recording/FrameSaver.h"
 #include "app/recording/Recording.h"
 #include "app/recording/Renderer.h"
+#include "core/geometry/SimpleCloud.h"
 #include "platform/ar/Session.h"
 #include "platform/queues/MainQueue.h"
 
@@ -31,7 +32,8 @@ public:
     virtual void showBanner(const std::string& /*title*/, const std::string& /*text*/, double /*seconds*/) {}
     /// Something that the properties of the controller tell has changed: its buttons, status or fill.
     virtual void controlsChanged() {}
-    /// A finished scan, to be opened in the viewer or handed to the project that it was made for.
+    /// A finished scan. In the mode `normal` it is to be opened in the viewer; otherwise the library comes back, since
+    /// the project that it was made for gets the scan in a moment.
     virtual void scanSaved(const std::shared_ptr<Scan>& scan) = 0;
 };
 
@@ -61,6 +63,8 @@ public:
     std::shared_ptr<Scan> currentScan;          ///< of the last recording
     std::filesystem::path currentProject;       ///< its folder; empty without one
     AppCaptureMode appCaptureMode = AppCaptureMode::normal;
+    /// Later recordings are ordinary scans again. After a hand-over this comes by itself; call it when the user leaves without a recording.
+    void endProjectCapture();
 
     ScanMode mode() const { return mode_; }
     /// Applies a mode to engine and view; `BasicFusion` only shows, it doesn't record.
@@ -82,6 +86,8 @@ public:
     void toggleReferenceCloud();
     /// Shows a cloud in the live view, placed by the first transform, then the second.
     void loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix4f& first, const Eigen::Matrix4f& second);
+    /// Shows a project's reference in its place around the session, in which its alignment scan was made: `alignmentFromReference` leads there.
+    void startCaptureAlignedToReference(const Scan& alignmentScan, std::shared_ptr<const SimpleCloud> reference, const Eigen::Matrix4f& alignmentFromReference);
     void showReturnToOriginalLocationMessage();
 
     bool isRecording() const { return renderer.recordingState == Renderer::RecordingState::recording; }

@@ -3,6 +3,7 @@
 #include "app/recording/PointRing.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/Project.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/MeshAnchors.h"
@@ -14,9 +15,6 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
-#include <cerrno>
-#include <cstring>
-#include <fcntl.h>
 
 namespace fs = std::filesystem;
 
@@ -151,6 +149,9 @@ Result<void> writeMesh(Recording& recording, NewScan& made, const std::function<
     const fs::path file = scan.url / "export.obj";
     if (auto written = writeFrames(recording, made); !written) return written;
     if (auto written = writeObj(file, made.mesh.mesh, {"# OBJ Exported by " + std::string(productAddress) + " \n"}); !written) return written;
+    // A session that has found the place of an earlier scan has its coordinates, mapped again or not.
+    if (!recording.worldMap && recording.earlier)
+        if (auto map = ar::readWorldMap(recording.earlier->url / "world_map.arkit")) recording.worldMap = *map;
     if (recording.worldMap) {
         if (auto written = ar::writeWorldMap(scan.url / "world_map.arkit", *recording.worldMap); !written) return written;
     } else {
@@ -172,6 +173,27 @@ Result<void> writeMesh(Recording& recording, NewScan& made, const std::function<
     info.numVertices = int64_t(textured.numVerts), info.numFaces = int64_t(textured.numFaces);
     if (recording.mode == ScanMode::LowRes) info.numVertices_orig = info.numVertices, info.numFaces_orig = info.numFaces;
     return {};
+}
+
+/// The project lists its new scan before the recording counts as saved, whatever ends the program afterwards.
+/// One that extends the reference lies in its place.
+Result<void> joinProject(Recording& recording, std::string& notice) {
+    if (recording.purpose != AppCaptureMode::augmentReferenceScan && recording.purpose != AppCaptureMode::captureNewProjectScan) return {};
+    Scan& scan = *recording.scan;
+    auto project = Project::init(scan.url.parent_path());
+    if (!project) {
+        notice = "The scan is saved in \"" + scan.url.string() + "\", but its project can't be opened: " + project.reason();
+        return {};
+    }
+    if (recording.purpose == AppCaptureMode::augmentReferenceScan) {
+        const auto alignment = (*project)->initialAlignmentScan();
+        const auto placement = alignment && alignment->scanInfo
+            ? (*project)->placementByWorldMap(scan, alignment->scanInfo->userTransform.value_or(Eigen::Matrix4f::Identity())) : std::nullopt;
+        if (!placement) notice = "The scan isn't in its place yet: this isn't the place of the alignment scan";
+        scan.scanInfo->userTransform = placement;
+        if (auto written = scan.saveScanInfo(); !written) return written;
+    }
+    return (*project)->addScan(scan);
 }
 
 /// Nothing needs the journal any more.
@@ -258,25 +280,11 @@ Result<SavedRecording> saveRecording(Recording& recording, const std::function<v
     if (auto written = scan.saveScanInfo(); !written) return written.failure();
     syncToDisk(scan.url);
     saved.scan = recording.scan;
-    if (recording.purpose == AppCaptureMode::initialAlignmentToReference)
-        if (auto taken = takeAlignmentPlace(saved.scan); !taken) return taken.failure();
+    if (auto joined = joinProject(recording, saved.notice); !joined) return joined.failure();
     closeJournal(recording, saved.scan->url);
     return saved;
 } catch (const std::exception& error) {
     return Failure{error.what()};
-}
-
-Result<void> takeAlignmentPlace(std::shared_ptr<Scan>& scan) {
-    if (scan->url.filename() != ".initial_align") return {};
-    const fs::path place = scan->url.parent_path() / "initial_align";
-    auto rename = [&](unsigned how) { return renameat2(AT_FDCWD, scan->url.c_str(), AT_FDCWD, place.c_str(), how) == 0; };
-    // In one step: at any moment there is the old one or the new one.
-    if (!rename(RENAME_EXCHANGE) && !(errno == ENOENT && rename(0)))
-        return Failure{"Can't replace \"" + place.string() + "\": " + std::strerror(errno)};
-    std::error_code ignored;
-    fs::remove_all(scan->url, ignored);   // the old one, if there was one
-    if (auto moved = Scan::init(place)) scan = moved;
-    return {};
 }
 
 }

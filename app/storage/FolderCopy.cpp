@@ -43,9 +43,9 @@ int renameToFree(const fs::path& from, const fs::path& to) {
     return std::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 
-Result<fs::path> Scan::duplicate() const {
-    if (journalState(url) != JournalState::None) return Failure{"The recording isn't finished yet"};
-    auto candidate = [&](int i) { return fs::path(url.string() + "_" + std::to_string(i)); };
+Result<fs::path> duplicateFolder(const fs::path& from, const std::function<void(const fs::path&)>& snapshot,
+                                 const std::function<Result<void>(const fs::path&, int)>& retitle, const Job& job) {
+    auto candidate = [&](int i) { return fs::path(from.string() + "_" + std::to_string(i)); };
     auto nextFree = [&](int i) {
         std::error_code error;
         while (i <= 1000 && fs::exists(fs::symlink_status(candidate(i), error))) ++i;
@@ -53,46 +53,57 @@ Result<fs::path> Scan::duplicate() const {
     };
     int number = nextFree(2);
     try {
-        if (number > 1000) return Failure{"\"" + url.filename().string() + "\" has too many copies"};
+        if (number > 1000) return Failure{"\"" + from.filename().string() + "\" has too many copies"};
         // The copy gets its name, and so becomes visible, when it is complete and titled.
-        TemporaryFolder parent(url.parent_path());
-        fs::path copy = parent.path() / "copy";
+        TemporaryFolder parent(from.parent_path());
+        const fs::path copy = parent.path() / "copy", now = parent.path() / "now";
         fs::create_directory(copy);
-        const fs::path now = parent.path() / "now";
         fs::create_directory(now);
-        takeSnapshot(url, now);
-        copyFolder(now, copy);
+        snapshot(now);
+        copyFolder(now, copy, false, job);
         for (; number <= 1000; number = nextFree(number + 1)) {
-            if (scanInfo && scanInfo->title)
-                if (auto scan = init(copy); scan && scan->scanInfo) {
-                    scan->scanInfo->title = *scanInfo->title + " " + std::to_string(number);
-                    scan->saveScanInfo();
-                }
+            if (job.cancelled()) return Failure{"Cancelled"};
+            if (auto titled = retitle(copy, number); !titled) return titled.failure();
             int error = renameToFree(copy, candidate(number));
             if (!error) return candidate(number);
             if (error != EEXIST && error != ENOTEMPTY)
                 throw fs::filesystem_error("rename", copy, {error, std::generic_category()});
         }
-        return Failure{"\"" + url.filename().string() + "\" has too many copies"};
+        return Failure{"\"" + from.filename().string() + "\" has too many copies"};
     } catch (const fs::filesystem_error& error) {
         logLine("\nError\n");
-        return Failure{"Can't copy \"" + url.filename().string() + "\": " + error.code().message()};
+        return Failure{"Can't copy \"" + from.filename().string() + "\": " + error.code().message()};
     }
+}
+
+Result<void> removeFolder(const fs::path& folder) {
+    std::error_code error;
+    try {
+        // First out of sight in one step, so that no half of it is ever listed.
+        TemporaryFolder bin(folder.parent_path());
+        fs::rename(folder, bin.path() / "removed");
+        fs::remove_all(bin.path() / "removed", error);
+        std::error_code ignored;
+        if (error) fs::rename(bin.path() / "removed", folder, ignored);
+    } catch (const fs::filesystem_error& failed) {
+        error = failed.code();
+    }
+    if (error) return Failure{"Can't delete \"" + folder.string() + "\": " + error.message()};
+    return {};
+}
+
+Result<fs::path> Scan::duplicate() const {
+    if (journalState(url) != JournalState::None) return Failure{"The recording isn't finished yet"};
+    return duplicateFolder(url, [&](const fs::path& now) { takeSnapshot(url, now); }, [&](const fs::path& copy, int number) -> Result<void> {
+        if (!scanInfo || !scanInfo->title) return {};
+        auto scan = init(copy);
+        if (!scan || !scan->scanInfo) return {};
+        scan->scanInfo->title = *scanInfo->title + " " + std::to_string(number);
+        return scan->saveScanInfo();
+    });
 }
 
 Result<void> Scan::remove() const {
     if (journalState(url) == JournalState::InUse) return Failure{"This scan is still being recorded or saved"};
-    std::error_code error;
-    try {
-        // First out of sight in one step, so that no half of a scan is ever listed.
-        TemporaryFolder bin(url.parent_path());
-        fs::rename(url, bin.path() / "scan");
-        fs::remove_all(bin.path() / "scan", error);
-        std::error_code ignored;
-        if (error) fs::rename(bin.path() / "scan", url, ignored);
-    } catch (const fs::filesystem_error& failed) {
-        error = failed.code();
-    }
-    if (error) return Failure{"Can't delete \"" + url.string() + "\": " + error.message()};
-    return {};
+    return removeFolder(url);
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include "core/base/Job.h"
+#include "core/base/Result.h"
 
 #include <filesystem>
+#include <functional>
 
 /// Copies what a folder holds into another, except working files. `byLinks` gives the files second names where
 /// the disk allows that, which takes no time. A cancelled copy is incomplete. Throws std::filesystem::filesystem_error.
@@ -10,3 +12,11 @@ void copyFolder(const std::filesystem::path& from, const std::filesystem::path& 
 
 /// Gives `from` the name `to` unless something has it already. Zero or the error number.
 int renameToFree(const std::filesystem::path& from, const std::filesystem::path& to);
+
+/// Copies a folder beside itself under its name and a free number from 2 to 1000. `snapshot` fills a folder with what is to
+/// be copied; `retitle` gives the copy its number, before anybody sees it. Returns the copy's folder.
+Result<std::filesystem::path> duplicateFolder(const std::filesystem::path& from, const std::function<void(const std::filesystem::path& to)>& snapshot,
+                                              const std::function<Result<void>(const std::filesystem::path& copy, int number)>& retitle, const Job& job = {});
+
+/// Deletes a folder with everything in it. After a failure it is still listed.
+Result<void> removeFolder(const std::filesystem::path& folder);

@@ -3,6 +3,7 @@
 #include "app/storage/AppSettings.h"
 #include "app/storage/FileExchange.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/RecordMerge.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
@@ -157,14 +158,8 @@ Result<std::string> Scan::writeRecord(const fs::path& file) const {
     json record = toJson(*scanInfo), document = record;
     auto onDisk = lastRecord_.empty() ? Result<json>(json()) : readJson(url / recordName);
     if (onDisk && onDisk->is_object()) {
-        // Another window or process may have written since: only what changed here goes over its record.
-        json before = json::parse(lastRecord_);
-        document = std::move(*onDisk);
-        document.update(toJson(scanInfoFromJson(document)));
-        for (auto& [key, value] : record.items())
-            if (auto old = before.find(key); old == before.end() || *old != value) document[key] = value;
-        for (auto& [key, value] : before.items())
-            if (!record.contains(key)) document.erase(key);
+        onDisk->update(toJson(scanInfoFromJson(*onDisk)));
+        document = mergedRecord(json::parse(lastRecord_), record, std::move(*onDisk));
     }
     if (auto written = writeJson(file, document); !written) {
         logLine("Failed to save json: " + written.reason());

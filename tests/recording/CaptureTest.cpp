@@ -339,7 +339,7 @@ TEST_F(Capture, WithoutAFolderNothingIsRecorded) {
     EXPECT_TRUE(screen.heard("Can't make a folder"));
 }
 
-TEST_F(Capture, NewAlignmentReplacesTheOldOneOnlyWhenSaved) {
+TEST_F(Capture, NewAlignmentWaitsBesideTheOldOne) {
     const fs::path project = documents.path() / "project", place = project / "initial_align";
     fs::create_directories(place);
     ASSERT_TRUE(writeFile(place / "old", "old"));
@@ -355,8 +355,9 @@ TEST_F(Capture, NewAlignmentReplacesTheOldOneOnlyWhenSaved) {
     start();
     record();
     ASSERT_TRUE(screen.saved);
-    EXPECT_EQ(screen.saved->url, place);
-    EXPECT_FALSE(fs::exists(place / "old"));
+    EXPECT_EQ(screen.saved->url, project / ".initial_align");
+    EXPECT_TRUE(fs::exists(place / "old"));
+    EXPECT_EQ(controller->appCaptureMode, ViewController::AppCaptureMode::normal);
 }
 
 TEST(FrameSaver, KeepsFramesByTheSessionsClock) {

@@ -1,0 +1,442 @@
+#include "app/storage/Project.h"
+
+#include "app/storage/FileExchange.h"
+#include "app/storage/FolderCopy.h"
+#include "app/storage/JournalState.h"
+#include "app/storage/RecordMerge.h"
+#include "app/storage/Scan.h"
+#include "core/base/Json.h"
+#include "core/base/Log.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/MatrixCoding.h"
+#include "core/geometry/SimpleCloud.h"
+#include "platform/ar/WorldMap.h"
+#include "platform/preferences/Folders.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <random>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+using Location = ScanReference::ScanLocation;
+using Type = ScanReference::ScanType;
+
+namespace {
+constexpr const char *recordName = "project.json", *sceneName = "scene.json", *referenceName = "reference_scan";
+constexpr double epoch = 978307200;   // seconds from 1970 to 2001, where stored dates begin
+
+bool present(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error);
+}
+
+bool isUuid(const std::string& text) {
+    if (text.size() != 36) return false;
+    for (size_t i = 0; i < text.size(); ++i)
+        if (i == 8 || i == 13 || i == 18 || i == 23 ? text[i] != '-' : !std::isxdigit(static_cast<unsigned char>(text[i]))) return false;
+    return true;
+}
+
+std::string newUuid() {
+    std::random_device random;
+    std::string text = "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx";
+    for (char& c : text)
+        if (c == 'x') c = "0123456789ABCDEF"[random() % 16];
+        else if (c == 'y') c = "89AB"[random() % 4];
+    return text;
+}
+
+json toJson(const ProjectInfo& info) {
+    json references = json::array();
+    for (const ScanReference& reference : info.scanReferences) references.push_back(toJson(reference));
+    json document{
+        {"creationDate", std::chrono::duration<double>(info.creationDate.time_since_epoch()).count() - epoch},
+        {"uuid", info.uuid}, {"_dataVersion", info._dataVersion}, {"scanReferences", references}, {"isFavorite", info.isFavorite},
+    };
+    if (info.cameraPose) document["cameraPose"] = keyedMatrix(*info.cameraPose);
+    if (info.title) document["title"] = *info.title;
+    return document;
+}
+
+/// Strict: nothing of a record that isn't whole.
+std::optional<ProjectInfo> projectInfoFromJson(const json& document, const fs::path& folder) try {
+    ProjectInfo info;
+    const auto created = std::chrono::duration<double>(document.at("creationDate").get<double>() + epoch);
+    const json& version = document.at("_dataVersion");
+    if (!document.at("creationDate").is_number() || !(std::abs(created.count()) < 9e9) || !jsonInteger(version)) return {};
+    info.creationDate = Date(std::chrono::duration_cast<Date::duration>(created));
+    info._dataVersion = *jsonInteger(version);
+    info.uuid = document.at("uuid").get<std::string>();
+    if (!isUuid(info.uuid) || !document.at("scanReferences").is_array()) return {};
+    for (const json& stored : document.at("scanReferences")) {
+        auto reference = scanReferenceFromJson(stored);
+        if (!reference) return {};
+        reference->project = folder;
+        info.scanReferences.push_back(std::move(*reference));
+    }
+    info.isFavorite = document.at("isFavorite").get<bool>();
+    if (const json* title = jsonMember(document, "title"); title && !title->is_null()) info.title = title->get<std::string>();
+    if (const json* pose = jsonMember(document, "cameraPose"); pose && !pose->is_null()) {
+        info.cameraPose = matrixFromKeyed(*pose);
+        if (!info.cameraPose) return {};
+    }
+    return info;
+} catch (const json::exception&) {
+    return {};
+}
+
+/// Takes what others did to the tree on disk since `before` into the one that is about to be saved.
+void takeOver(SceneItem& scene, const SceneItem& before, const SceneItem& onDisk) {
+    const auto wasRemoved = [&](const SceneItemPtr& item) { return item->scanRef && before.item(*item->scanRef) && !onDisk.item(*item->scanRef); };
+    const auto removeFrom = [&](SceneItem& parent, const auto& self) -> void {
+        std::erase_if(parent.children, wasRemoved);
+        for (const SceneItemPtr& child : parent.children) self(*child, self);
+    };
+    removeFrom(scene, removeFrom);
+    for (const SceneItemPtr& item : onDisk.allDescendants()) {
+        if (!item->scanRef) continue;
+        const SceneItemPtr earlier = before.item(*item->scanRef), ours = scene.item(*item->scanRef);
+        if (!earlier && !ours) scene.children.push_back(item);
+        if (earlier && ours && ours->opacity == earlier->opacity) ours->opacity = item->opacity;
+    }
+}
+
+void setProject(SceneItem& scene, const fs::path& folder) {
+    for (const SceneItemPtr& item : scene.allDescendants())
+        if (item->scanRef) item->scanRef->project = folder;
+}
+
+Result<SceneItemPtr> readScene(const fs::path& file) {
+    auto document = readJson(file);
+    if (!document) return document.failure();
+    return sceneItemFromJson(*document);
+}
+
+/// A damaged tree stays beside the new one.
+void keepDamagedScene(const fs::path& folder) {
+    for (int i = 1; i < 100; ++i)
+        if (renameToFree(folder / sceneName, folder / ("scene_damaged" + (i > 1 ? "_" + std::to_string(i) : "") + ".json")) != EEXIST) return;
+}
+}
+
+// ---- opening and saving
+
+Result<std::shared_ptr<Project>> Project::init(const fs::path& existing) {
+    settleExchange(existing);
+    std::error_code error;
+    fs::path folder = fs::absolute(existing, error).lexically_normal();
+    if (!folder.has_filename()) folder = folder.parent_path();
+    auto document = readJson(folder / recordName);
+    if (!document) return document.failure();
+    auto info = projectInfoFromJson(*document, folder);
+    if (!info) return Failure{"\"" + (folder / recordName).string() + "\" isn't the record of a project"};
+    std::shared_ptr<Project> project(new Project(folder));
+    project->projectInfo = std::move(*info);
+    project->lastRecord_ = toJson(project->projectInfo).dump();
+    return project;
+}
+
+Result<std::shared_ptr<Project>> Project::createNew(const std::string& title) try {
+    const fs::path documents = documentsFolder();
+    fs::create_directories(documents);
+    ProjectInfo info;
+    info.creationDate = std::chrono::system_clock::now();
+    info.uuid = newUuid();
+    if (!title.empty()) info.title = title;
+    // It is listed once it is whole.
+    const TemporaryFolder aside(documents);
+    const fs::path made = aside.path() / "project";
+    fs::create_directory(made);
+    if (auto written = writeJson(made / recordName, toJson(info)); !written) return written.failure();
+    if (const int error = renameToFree(made, documents / info.uuid)) throw fs::filesystem_error("rename", made, {error, std::generic_category()});
+    return init(documents / info.uuid);
+} catch (const fs::filesystem_error& error) {
+    return Failure{"Can't make a project: " + error.code().message()};
+}
+
+std::vector<std::shared_ptr<Project>> Project::loadAllProjects(std::vector<std::string>* unreadable) {
+    auto folders = sortedContents(documentsFolder(), FileDateKey::creationDate, false);
+    if (!folders) return {};
+    std::erase_if(*folders, [](const fs::path& folder) { return !present(folder / recordName); });
+    std::vector<std::shared_ptr<Project>> projects(folders->size());
+    std::vector<std::string> reasons(folders->size());
+    parallelFor(projects.size(), [&](size_t i) {
+        if (auto project = init((*folders)[i])) projects[i] = std::move(*project);
+        else reasons[i] = "A project can't be opened: " + project.reason();
+    }, 8);
+    std::erase(projects, nullptr);
+    std::erase(reasons, std::string());
+    if (unreadable) *unreadable = std::move(reasons);
+    return projects;
+}
+
+Result<void> Project::save() { return saveWith({}); }
+
+Result<void> Project::saveWith(const fs::path& made) try {
+    if (projectInfo.cameraPose && !projectInfo.cameraPose->allFinite()) projectInfo.cameraPose.reset();
+    const ScanLock lock(url);
+    const TemporaryFolder own(url);
+    const fs::path work = made.empty() ? own.path() : made;
+    std::vector<std::string> names;
+    if (!made.empty()) names.push_back(referenceName);
+
+    auto onDisk = readJson(url / recordName);
+    const json record = onDisk ? mergedRecord(json::parse(lastRecord_), toJson(projectInfo), std::move(*onDisk)) : toJson(projectInfo);
+    auto merged = projectInfoFromJson(record, url);
+    if (!merged) merged = projectInfo;
+    merged->scene = projectInfo.scene;
+    if (!onDisk || record != json::parse(lastRecord_)) {
+        if (auto written = writeJson(work / recordName, record); !written) return written.failure();
+        names.push_back(recordName);
+    }
+
+    std::string scene;
+    bool isDamaged = false;
+    if (merged->scene) {
+        auto there = readScene(url / sceneName);
+        isDamaged = !there && present(url / sceneName);
+        if (there && !lastScene_.empty() && toJson(**there).dump() != lastScene_) {
+            setProject(**there, url);
+            takeOver(*merged->scene, **sceneItemFromJson(json::parse(lastScene_)), **there);
+        }
+        scene = toJson(*merged->scene).dump();
+        if (!there || scene != toJson(**there).dump()) {
+            if (auto written = writeJson(work / sceneName, toJson(*merged->scene)); !written) return written.failure();
+            names.push_back(sceneName);
+        }
+    }
+    if (isDamaged) keepDamagedScene(url);
+    if (names.size() == 1 && made.empty()) fs::rename(work / names[0], url / names[0]);
+    else if (!names.empty()) exchangeFiles(url, work, names, {});
+    projectInfo = std::move(*merged);
+    lastRecord_ = toJson(projectInfo).dump();
+    if (projectInfo.scene) lastScene_ = scene;
+    return {};
+} catch (const fs::filesystem_error& error) {
+    return Failure{"Can't save the project: " + error.code().message()};
+}
+
+void Project::loadScene() {
+    SceneItemPtr& scene = projectInfo.scene;
+    if (auto read = readScene(url / sceneName)) {
+        scene = std::move(*read);
+        lastScene_ = toJson(*scene).dump();
+    } else if (present(url / sceneName)) {
+        logLine("The scene of \"" + url.string() + "\" can't be read: " + read.reason());
+    }
+    if (!scene) scene = SceneItem::makeGroup(projectInfo.title.value_or("My Project"));
+    setProject(*scene, url);
+
+    std::vector<ScanReference> wanted;
+    if (auto reference = referenceScanReference()) wanted.push_back(*reference);
+    for (const ScanReference& reference : mobileCaptureReferences()) wanted.push_back(reference);
+    if (initialAlignmentScan()) wanted.push_back(initialAlignmentReference());
+    for (const ScanReference& reference : wanted)
+        if (!scene->item(reference)) scene->children.push_back(SceneItem::makeScan(reference));
+
+    for (const SceneItemPtr& item : scene->allDescendants()) {
+        if (!item->scanRef) continue;
+        const auto scan = item->scanRef->scan();
+        if (scan && scan->scanInfo && scan->scanInfo->userTransform) item->placement = *scan->scanInfo->userTransform;
+        if (item->scanRef->scanType == Type::referenceScan) item->color = SceneItem::Color::green;
+        if (item->scanRef->namesSameFolder(initialAlignmentReference())) item->color = SceneItem::Color::orange;
+    }
+}
+
+// ---- the folder
+
+Result<fs::path> Project::duplicate(const Job& job) const {
+    return duplicateFolder(url, [&](const fs::path& now) {
+        std::vector<std::string> files;
+        for (const fs::directory_entry& entry : fs::directory_iterator(url)) {
+            const std::string name = entry.path().filename();
+            if (name[0] == '.') continue;
+            if (!entry.is_directory()) files.push_back(name);
+            else if (journalState(entry.path()) == JournalState::None) {   // a recording remains where it is finished
+                fs::create_directory(now / name);
+                takeSnapshot(entry.path(), now / name);
+            }
+        }
+        takeSnapshot(url, now, files);
+    }, [&](const fs::path& copy, int number) -> Result<void> {
+        if (!projectInfo.title) return {};
+        auto project = init(copy);
+        if (!project) return project.failure();
+        (*project)->projectInfo.title = *projectInfo.title + " " + std::to_string(number);
+        return (*project)->save();
+    }, job);
+}
+
+Result<void> Project::remove() const {
+    std::error_code error;
+    for (fs::directory_iterator entry(url, error), end; !error && entry != end; entry.increment(error))
+        if (journalState(entry->path()) == JournalState::InUse) return Failure{"A scan of this project is still being recorded or saved"};
+    return removeFolder(url);
+}
+
+// ---- scans
+
+Result<void> Project::addScan(const Scan& scan, Type type) {
+    ScanReference reference{scan.url.filename(), Location::projectRelative, type, url};
+    std::error_code error;
+    if (!fs::equivalent(scan.url.parent_path(), url, error)) {
+        reference.scanLocation = Location::documents;
+        if (!fs::equivalent(scan.url.parent_path(), documentsFolder(), error))
+            return Failure{"\"" + scan.url.string() + "\" lies neither in the project nor in the library"};
+    }
+    const ProjectInfo before = projectInfo;
+    const auto children = before.scene ? before.scene->children : std::vector<SceneItemPtr>();
+    auto& references = projectInfo.scanReferences;
+    if (std::none_of(references.begin(), references.end(), [&](const ScanReference& other) { return other.namesSameFolder(reference); })) references.push_back(reference);
+    if (projectInfo.scene && !projectInfo.scene->item(reference)) {
+        auto item = SceneItem::makeScan(reference);
+        if (scan.scanInfo && scan.scanInfo->userTransform) item->placement = *scan.scanInfo->userTransform;
+        projectInfo.scene->children.push_back(item);
+    }
+    auto saved = save();
+    logLine((saved ? " Added scan:  " : " Error adding scan:  ") + reference.scanDirName);
+    if (!saved) {
+        projectInfo = before;
+        if (before.scene) before.scene->children = children;
+    }
+    return saved;
+}
+
+Result<void> Project::removeScan(const Scan& scan) {
+    const auto names = [&](const ScanReference& reference) {
+        std::error_code error;
+        const auto folder = reference.folder();
+        return folder && fs::equivalent(*folder, scan.url, error);
+    };
+    std::vector<ScanReference> gone;
+    for (const ScanReference& reference : projectInfo.scanReferences) if (names(reference)) gone.push_back(reference);
+    if (gone.empty()) return Failure{"The project has no scan \"" + scan.url.filename().string() + "\""};
+    // A reference without a scan does no harm; a scan that nothing names would be lost.
+    if (auto removed = scan.remove(); !removed) return removed;
+    const auto isGone = [&](const ScanReference& reference) { return std::any_of(gone.begin(), gone.end(), [&](const ScanReference& other) { return other.namesSameFolder(reference); }); };
+    std::erase_if(projectInfo.scanReferences, isGone);
+    if (!projectInfo.scene && present(url / sceneName)) loadScene();
+    const auto removeFrom = [&](SceneItem& parent, const auto& self) -> void {
+        std::erase_if(parent.children, [&](const SceneItemPtr& item) { return item->scanRef && isGone(*item->scanRef); });
+        for (const SceneItemPtr& child : parent.children) self(*child, self);
+    };
+    if (projectInfo.scene) removeFrom(*projectInfo.scene, removeFrom);
+    return save();
+}
+
+Result<void> Project::importReferenceScan(const fs::path& file, const Job& job) try {
+    std::string extension = file.extension();
+    std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    if (extension != ".ply") return Failure{"Failed to import scan. Invalid input format"};
+    const auto problem = [](const std::string& reason) { return Failure{"There was a problem importing that scan:\n" + reason}; };
+
+    const TemporaryFolder work(url);
+    const fs::path made = work.path() / referenceName;
+    SimpleCloud cloud;
+    if (auto read = cloud.loadCloud(file, true); !read) return problem(read.reason());
+    if (!cloud.numPoints()) return problem("\"" + file.filename().string() + "\" holds no points");
+    if (!job.report(0.7f)) return Failure{"Cancelled"};
+    fs::create_directory(made);
+    if (auto written = cloud.save(made / "points.ply"); !written) return problem(written.reason());
+    auto scan = Scan::create({}, made);
+    if (!scan) return problem("its folder can't be made");
+    scan->scanInfo->title = whitespaceToUnderscores(sanitizedFileName(file.filename().string()));
+    if (auto saved = scan->saveScanInfo(); !saved) return problem(saved.reason());
+    if (!job.report(0.95f)) return Failure{"Cancelled"};
+
+    const ScanReference reference{referenceName, Location::projectRelative, Type::referenceScan, url};
+    const ProjectInfo before = projectInfo;
+    const auto children = before.scene ? before.scene->children : std::vector<SceneItemPtr>();
+    // One reference remains, with its item.
+    std::erase_if(projectInfo.scanReferences, [&](const ScanReference& other) { return other.scanType == Type::referenceScan; });
+    projectInfo.scanReferences.push_back(reference);
+    if (projectInfo.scene && !projectInfo.scene->item(reference)) projectInfo.scene->children.push_back(SceneItem::makeScan(reference));
+    if (auto saved = saveWith(work.path()); !saved) {
+        projectInfo = before;
+        if (before.scene) before.scene->children = children;
+        return problem(saved.reason());
+    }
+    logLine(" Successfully copied ply into new scan ");
+    job.report(1);
+    return {};
+} catch (const fs::filesystem_error& error) {
+    return Failure{"There was a problem importing that scan:\n" + error.code().message()};
+}
+
+std::vector<ScanReference> Project::mobileCaptureReferences() const {
+    std::vector<ScanReference> found;
+    for (const ScanReference& reference : projectInfo.scanReferences) if (reference.scanType == Type::mobileCapture) found.push_back(reference);
+    return found;
+}
+
+std::vector<std::shared_ptr<Scan>> Project::mobileScans() const {
+    std::vector<std::shared_ptr<Scan>> scans;
+    for (const ScanReference& reference : mobileCaptureReferences()) if (auto scan = reference.scan()) scans.push_back(std::move(scan));
+    std::stable_sort(scans.begin(), scans.end(), [](const auto& a, const auto& b) { return a->creationDate > b->creationDate; });
+    return scans;
+}
+
+std::vector<std::shared_ptr<Scan>> Project::allScans() const {
+    std::vector<std::shared_ptr<Scan>> scans;
+    for (const ScanReference& reference : projectInfo.scanReferences) if (auto scan = reference.scan()) scans.push_back(std::move(scan));
+    return scans;
+}
+
+std::optional<ScanReference> Project::referenceScanReference() const {
+    for (const ScanReference& reference : projectInfo.scanReferences) if (reference.scanType == Type::referenceScan) return reference;
+    return {};
+}
+
+std::shared_ptr<Scan> Project::referenceScan() const {
+    const auto reference = referenceScanReference();
+    return reference ? reference->scan() : nullptr;
+}
+
+ScanReference Project::initialAlignmentReference() const { return {"initial_align", Location::projectRelative, Type::mobileCapture, url}; }
+std::shared_ptr<Scan> Project::initialAlignmentScan() const { return initialAlignmentReference().scan(); }
+
+std::vector<std::shared_ptr<Scan>> Project::waitingAlignmentScans() const {
+    std::vector<std::shared_ptr<Scan>> waiting;
+    std::error_code error;
+    for (fs::directory_iterator entry(url, error), end; !error && entry != end; entry.increment(error))
+        if (entry->path().filename().string().starts_with(".initial_align") && journalState(entry->path()) == JournalState::None)
+            if (auto scan = Scan::init(entry->path())) waiting.push_back(std::move(scan));
+    std::sort(waiting.begin(), waiting.end(), [](const auto& a, const auto& b) { return a->creationDate < b->creationDate; });
+    return waiting;
+}
+
+Result<std::shared_ptr<Scan>> Project::takeAlignmentPlace(const Scan& waiting) const {
+    const fs::path place = url / initialAlignmentReference().scanDirName;
+    auto rename = [&](unsigned how) { return renameat2(AT_FDCWD, waiting.url.c_str(), AT_FDCWD, place.c_str(), how) == 0; };
+    if (!rename(RENAME_EXCHANGE) && !(errno == ENOENT && rename(0)))
+        return Failure{"Can't replace \"" + place.string() + "\": " + std::strerror(errno)};
+    std::error_code ignored;
+    fs::remove_all(waiting.url, ignored);   // the earlier one, if there was one
+    auto scan = Scan::init(place);
+    if (!scan) return Failure{"\"" + place.string() + "\" isn't a scan"};
+    return scan;
+}
+
+std::optional<Eigen::Matrix4f> Project::placementByWorldMap(const Scan& captured, const Eigen::Matrix4f& sceneFromAlignment) const {
+    const auto alignment = initialAlignmentScan();
+    if (!alignment || !alignment->scanInfo || !captured.scanInfo) return {};
+    const auto earlier = ar::readWorldMap(alignment->url / "world_map.arkit"), now = ar::readWorldMap(captured.url / "world_map.arkit");
+    if (!earlier || !now || earlier->place != now->place) return {};
+    const Eigen::Matrix4f sessionFromSession = earlier->placeFromWorld.inverse() * now->placeFromWorld;
+    const Eigen::Matrix4f placement = sceneFromAlignment * alignment->scanInfo->transformToWorldMap * sessionFromSession * captured.scanInfo->transformToWorldMap.inverse();
+    if (!placement.allFinite()) return {};
+    return placement;
+}
+
+std::optional<fs::path> Project::thumbnailURL() const {
+    for (const ScanReference& reference : projectInfo.scanReferences)
+        if (auto scan = reference.scan())
+            if (auto thumbnail = scan->thumbnailURL()) return thumbnail;
+    return {};
+}

@@ -1,0 +1,198 @@
+#include "app/storage/Project.h"
+
+#include "app/storage/Scan.h"
+#include "core/base/Json.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/SimpleCloud.h"
+#include "platform/preferences/Folders.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+class ProjectTest : public testing::Test {
+protected:
+    TemporaryFolder documents;
+    std::shared_ptr<Project> project;
+
+    void SetUp() override {
+        setDocumentsFolder(documents.path());
+        project = *Project::createNew("House");
+    }
+    void TearDown() override { setDocumentsFolder({}); }
+
+    std::shared_ptr<Scan> scan(const std::string& name, const fs::path& parent = documentsFolder()) {
+        fs::create_directories(parent / name);
+        EXPECT_TRUE(writeFile(parent / name / "export.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"));
+        auto made = Scan::create({}, parent / name);
+        made->scanInfo->title = name;
+        EXPECT_TRUE(made->saveScanInfo());
+        return made;
+    }
+    fs::path cloud(const std::string& name, int points) {
+        std::string text = "ply\nformat ascii 1.0\nelement vertex " + std::to_string(points) + "\nproperty float x\nproperty float y\nproperty float z\nend_header\n";
+        for (int i = 0; i < points; ++i) text += std::to_string(0.01 * i) + " " + std::to_string(0.01 * (i * i % 7)) + " 0\n";
+        EXPECT_TRUE(writeFile(documents.path() / name, text));
+        return documents.path() / name;
+    }
+    std::shared_ptr<Project> reopened() const { return *Project::init(project->url); }
+};
+}
+
+TEST_F(ProjectTest, RecordGoesRoundAndIsStrict) {
+    EXPECT_TRUE(project->addScan(*scan("a")));
+    project->projectInfo.cameraPose = Eigen::Matrix4f::Random();
+    project->projectInfo.isFavorite = true;
+    ASSERT_TRUE(project->save());
+    const auto read = reopened();
+    EXPECT_EQ(read->projectInfo.title, "House");
+    EXPECT_EQ(read->projectInfo.cameraPose, project->projectInfo.cameraPose);
+    EXPECT_EQ(read->allScans().size(), 1u);
+
+    const json good = *readJson(project->url / "project.json");
+    for (const char* key : {"creationDate", "uuid", "scanReferences", "isFavorite", "_dataVersion"}) {
+        json damaged = good;
+        damaged.erase(key);
+        ASSERT_TRUE(writeJson(project->url / "project.json", damaged));
+        EXPECT_FALSE(Project::init(project->url)) << key;
+    }
+    json damaged = good;
+    damaged["scanReferences"][0]["scanLocation"] = 2;
+    ASSERT_TRUE(writeJson(project->url / "project.json", damaged));
+    std::vector<std::string> unreadable;
+    EXPECT_TRUE(Project::loadAllProjects(&unreadable).empty());
+    ASSERT_EQ(unreadable.size(), 1u);
+    EXPECT_NE(unreadable[0].find(project->url), std::string::npos);
+}
+
+TEST_F(ProjectTest, HoldersKeepWhatOthersWrote) {
+    const auto other = reopened();
+    other->loadScene();
+    project->loadScene();
+    ASSERT_TRUE(other->save());
+    ASSERT_TRUE(project->save());
+    project->projectInfo.cameraPose = Eigen::Matrix4f::Identity();
+    other->projectInfo.title = "Home";
+    ASSERT_TRUE(project->addScan(*scan("a")));
+    ASSERT_TRUE(other->addScan(*scan("b")));
+    EXPECT_EQ(other->projectInfo.scanReferences.size(), 2u);
+    EXPECT_EQ(other->projectInfo.scene->children.size(), 2u);
+
+    project->projectInfo.scene->children[0]->opacity = 0.5;
+    ASSERT_TRUE(project->save());
+    ASSERT_TRUE(other->removeScan(*other->allScans()[1]));
+    const auto read = reopened();
+    read->loadScene();
+    EXPECT_EQ(read->projectInfo.title, "Home");
+    EXPECT_TRUE(read->projectInfo.cameraPose);
+    ASSERT_EQ(read->projectInfo.scanReferences.size(), 1u);
+    ASSERT_EQ(read->projectInfo.scene->children.size(), 1u);
+    EXPECT_EQ(read->projectInfo.scene->children[0]->opacity, 0.5);
+}
+
+TEST_F(ProjectTest, ForeignNamesLeadNowhere) {
+    scan("outside");
+    json record = *readJson(project->url / "project.json");
+    for (const char* name : {"../outside", "..", ".", "", "/etc"})
+        record["scanReferences"].push_back({{"scanDirName", name}, {"scanLocation", 1}, {"scanType", 1}});
+    ASSERT_TRUE(writeJson(project->url / "project.json", record));
+    const auto read = reopened();
+    EXPECT_TRUE(read->allScans().empty());
+    EXPECT_FALSE(read->removeScan(*Scan::init(documents.path() / "outside")));
+    EXPECT_TRUE(fs::exists(documents.path() / "outside"));
+}
+
+TEST_F(ProjectTest, ADamagedSceneStaysBesideTheNewOne) {
+    ASSERT_TRUE(writeFile(project->url / "scene.json", "{\"type\": 2}"));
+    project->loadScene();
+    EXPECT_EQ(project->projectInfo.scene->name, "House");
+    ASSERT_TRUE(project->save());
+    EXPECT_EQ(*readFile(project->url / "scene_damaged.json"), "{\"type\": 2}");
+    EXPECT_TRUE(sceneItemFromJson(*readJson(project->url / "scene.json")));
+}
+
+TEST_F(ProjectTest, AReferenceIsReplacedOnlyByAWholeOne) {
+    project->loadScene();
+    ASSERT_TRUE(project->importReferenceScan(cloud("my  first cloud.PLY", 50)));
+    EXPECT_EQ(project->referenceScan()->scanInfo->title, "my_first_cloud.PLY");
+    project->projectInfo.scene->children[0]->opacity = 0.3;
+    ASSERT_TRUE(project->save());
+
+    ASSERT_TRUE(writeFile(documents.path() / "text.ply", "no cloud"));
+    ASSERT_TRUE(writeFile(documents.path() / "cloud.obj", "v 0 0 0"));
+    for (const fs::path& file : {cloud("empty.ply", 0), documents.path() / "text.ply", documents.path() / "cloud.obj", documents.path() / "missing.ply"})
+        EXPECT_FALSE(project->importReferenceScan(file)) << file;
+    EXPECT_EQ(reopened()->referenceScan()->scanInfo->title, "my_first_cloud.PLY");
+
+    ASSERT_TRUE(project->importReferenceScan(cloud("second.ply", 80)));
+    const auto read = reopened();
+    read->loadScene();
+    EXPECT_EQ(read->projectInfo.scanReferences.size(), 1u);
+    ASSERT_EQ(read->projectInfo.scene->children.size(), 1u);
+    EXPECT_EQ(read->projectInfo.scene->children[0]->opacity, 0.3);
+    SimpleCloud points;
+    ASSERT_TRUE(points.loadCloud(read->referenceScan()->url / "points.ply"));
+    EXPECT_EQ(points.numPoints(), 80u);
+}
+
+TEST_F(ProjectTest, CopiesHaveScansOfTheirOwn) {
+    ASSERT_TRUE(project->addScan(*scan("captured", project->url)));
+    ASSERT_TRUE(project->addScan(*scan("library")));
+    const auto copy = *Project::init(*project->duplicate());
+    EXPECT_EQ(copy->projectInfo.title, "House 2");
+    ASSERT_EQ(copy->allScans().size(), 2u);
+    ASSERT_TRUE(copy->removeScan(*copy->allScans()[0]));
+    EXPECT_EQ(project->allScans().size(), 2u);
+    ASSERT_TRUE(copy->remove());
+    EXPECT_EQ(project->allScans().size(), 2u);
+}
+
+TEST_F(ProjectTest, AFullDiskCostsNothing) {
+    ASSERT_TRUE(project->addScan(*scan("a")));
+    project->loadScene();
+    ASSERT_TRUE(project->save());
+    const auto b = scan("b");
+    const fs::path file = cloud("reference.ply", 5000);
+    rlimit before{}, none{0, 0};
+    getrlimit(RLIMIT_FSIZE, &before);
+    none.rlim_max = before.rlim_max;
+    const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &none);
+    const bool added = bool(project->addScan(*b)), imported = bool(project->importReferenceScan(file)), made = bool(Project::createNew("Full")), copied = bool(project->duplicate());
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, ignored);
+    EXPECT_FALSE(added || imported || made || copied);
+    EXPECT_EQ(project->projectInfo.scanReferences.size(), 1u);
+    EXPECT_EQ(project->projectInfo.scene->children.size(), 1u);
+    EXPECT_EQ(Project::loadAllProjects().size(), 1u);
+    EXPECT_EQ(reopened()->allScans().size(), 1u);
+}
+
+TEST(SceneItem, TreeGoesRoundAndItsOrderIsBreadthFirst) {
+    auto root = SceneItem::makeGroup("Root"), group = SceneItem::makeGroup("G");
+    const auto item = [](const char* name) { return SceneItem::makeScan(ScanReference{name, {}, {}, {}}); };
+    group->children = {item("s1"), item("s2")};
+    root->children = {group, item("s3")};
+    root->children[1]->opacity = 0.25;
+    const json stored = toJson(*root);
+    const SceneItemPtr read = *sceneItemFromJson(stored);
+    EXPECT_EQ(toJson(*read), stored);
+    std::string names;
+    for (const SceneItemPtr& below : read->allDescendants()) names += below->type == SceneItemType::group ? below->name : below->scanRef->scanDirName;
+    EXPECT_EQ(names, "Gs3s1s2");
+    EXPECT_TRUE(read->item(ScanReference{"S2", {}, {}, {}}));
+
+    json loose = stored;   // an item's own fields may be missing
+    loose["children"][1]["item"] = {{"opacity", "much"}, {"scanRef", {{"scanDirName", "s3"}}}};
+    EXPECT_EQ((*sceneItemFromJson(loose))->children[1]->opacity, 1);
+    for (const char* pointer : {"/type", "/children", "/item/name", "/children/0/children/1/type"}) {
+        json damaged = stored;
+        damaged[json::json_pointer(pointer)] = nullptr;
+        EXPECT_FALSE(sceneItemFromJson(damaged)) << pointer;
+    }
+}
