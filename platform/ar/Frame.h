@@ -109,12 +109,18 @@ public:
 /// The fix that a receiver in a simulated scene reports.
 Location simulatedLocation(const Eigen::Vector3f& position, double seconds);
 
+/// For a session whose sensor isn't there yet.
+std::unique_ptr<FrameSource> noSource();
+
+class Steering;
+
 /// A hand-held walk through a simulated scene, 30 frames a second.
 struct SimulatedWalk {
     std::shared_ptr<const SimulatedScene> scene;
     int path = 0;                        ///< of SimulatedScene::handheldPose
     double seconds = 0;                  ///< 0: the whole path
     bool still = false;                  ///< stays at the beginning: for tests
+    std::shared_ptr<Steering> steering = {};   ///< may take the sensor off its path; the walk then has no end of its own
     SimulatedSensor::Options sensor{.depthNoise = 1, .imageNoise = 1};
 };
 std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
@@ -122,5 +128,7 @@ std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
 /// A saved scan's frames with depth, at their recorded times. Those of an extended scan, which has several
 /// recordings, come one recording after the other.
 Result<std::unique_ptr<FrameSource>> replayedSource(const std::filesystem::path& scan);
+/// The place that a replay of the scan shows, as world maps name it; empty when it has no frames.
+std::string placeOfScan(const std::filesystem::path& scan);
 
 }

@@ -125,18 +125,31 @@ void lineUp(std::vector<ReplayedSource::Frame>& frames) {
         frame.moment.time = time + shift;
     }
 }
-}
 
-Result<std::unique_ptr<FrameSource>> replayedSource(const fs::path& scan) {
+/// The numbers of the frames with depth, in order.
+std::vector<std::string> frameNumbers(const fs::path& scan, std::error_code& error) {
     std::vector<std::string> numbers;
-    std::error_code error;
     for (fs::directory_iterator entry(scan, error), end; !error && entry != end; entry.increment(error)) {
         const std::string name = entry->path().filename();
         if (name.starts_with("frame_") && name.ends_with(".json")) numbers.push_back(name.substr(6, name.size() - 11));
     }
-    if (error) return Failure{"Can't read the scan \"" + scan.string() + "\": " + error.message()};
     std::sort(numbers.begin(), numbers.end(), [](const std::string& a, const std::string& b) { return a.size() != b.size() ? a.size() < b.size() : a < b; });
-    std::erase_if(numbers, [&](const std::string& number) { return !fs::exists(scan / ("depth_" + number + ".png"), error); });
+    if (!error) std::erase_if(numbers, [&](const std::string& number) { std::error_code none; return !fs::exists(scan / ("depth_" + number + ".png"), none); });
+    return numbers;
+}
+}
+
+std::string placeOfScan(const fs::path& scan) {
+    std::error_code error;
+    for (const std::string& number : frameNumbers(scan, error))
+        if (auto record = FrameRecord::read(scan / ("frame_" + number + ".json"))) return nameOf(scan / ("frame_" + number + ".json"));
+    return {};
+}
+
+Result<std::unique_ptr<FrameSource>> replayedSource(const fs::path& scan) {
+    std::error_code error;
+    const std::vector<std::string> numbers = frameNumbers(scan, error);
+    if (error) return Failure{"Can't read the scan \"" + scan.string() + "\": " + error.message()};
     if (numbers.empty()) return Failure{"The scan \"" + scan.string() + "\" has no depth images to replay"};
 
     auto source = std::make_unique<ReplayedSource>();

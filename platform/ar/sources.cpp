@@ -1,5 +1,8 @@
 // The simulated sensor as a source of frames.
 #include "platform/ar/Frame.h"
+#include "platform/ar/Steering.h"
+
+#include <cmath>
 
 namespace ar {
 namespace {
@@ -35,13 +38,17 @@ public:
     std::optional<Moment> next() override {
         Moment moment;
         moment.time = double(count_) * frameInterval;
-        if (moment.time > (walk_.seconds > 0 ? walk_.seconds : walk_.scene->pathSeconds())) return {};
-        const double where = walk_.still ? 0 : moment.time;
-        moment.placeFromCamera = walk_.scene->handheldPose(where, walk_.path);
+        const double whole = walk_.scene->pathSeconds();
+        if (moment.time > (walk_.seconds > 0 ? walk_.seconds : walk_.steering ? INFINITY : whole)) return {};
+        // A sensor in somebody's hands goes on as long as that person wants: along the path, and back.
+        const double where = walk_.still ? 0 : walk_.steering ? whole - std::abs(whole - std::fmod(moment.time, 2 * whole)) : moment.time;
+        const bool steered = walk_.steering && walk_.steering->isTouched();
+        pose_ = steered ? walk_.steering->advance(*walk_.scene, pose_, float(frameInterval)) : walk_.scene->handheldPose(where, walk_.path);
+        moment.placeFromCamera = pose_;
         moment.intrinsics = sensor_.intrinsics(), moment.projection = sensor_.projection();
         moment.imageWidth = walk_.sensor.width, moment.imageHeight = walk_.sensor.height;
         moment.exposureDuration = sensor_.exposure(uint32_t(count_)) / 60, moment.cameraGrain = 0.1f * walk_.sensor.imageNoise;
-        moment.content = std::make_shared<SimulatedContent>(walk_, moment.placeFromCamera, walk_.scene->handheldPose(where + walk_.sensor.motionBlur, walk_.path), uint32_t(count_));
+        moment.content = std::make_shared<SimulatedContent>(walk_, pose_, steered ? pose_ : walk_.scene->handheldPose(where + walk_.sensor.motionBlur, walk_.path), uint32_t(count_));
         if (count_ % 30 == 0) moment.location = simulatedLocation(moment.placeFromCamera.block<3, 1>(0, 3), moment.time);
         ++count_;
         return moment;
@@ -50,6 +57,7 @@ public:
 private:
     SimulatedWalk walk_;
     SimulatedSensor sensor_;
+    Eigen::Matrix4f pose_ = walk_.scene->handheldPose(0, walk_.path);
     uint64_t count_ = 0;
 };
 }
@@ -57,6 +65,14 @@ private:
 Location simulatedLocation(const Eigen::Vector3f& position, double seconds) {
     return {.latitude = 47.3769 - position.z() / 111320, .longitude = 8.5417 + position.x() / 75400, .altitude = 408 + position.y(),
             .horizontalAccuracy = 4.7, .verticalAccuracy = 3, .time = 1.7e9 + seconds, .age = 0.1};
+}
+
+std::unique_ptr<FrameSource> noSource() {
+    struct Nothing final : FrameSource {
+        std::string place() const override { return {}; }
+        std::optional<Moment> next() override { return {}; }
+    };
+    return std::make_unique<Nothing>();
 }
 
 std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk) { return std::make_unique<SimulatedSource>(walk); }

@@ -1,0 +1,120 @@
+#include "app/recording/LiveSession.h"
+
+#include <algorithm>
+
+namespace capture {
+namespace {
+constexpr double frameInterval = 1.0 / 30, lookingAgain = 0.1;   // seconds
+
+Result<std::unique_ptr<ar::FrameSource>> open(const Sensor& sensor, const std::shared_ptr<ar::Steering>& steering) {
+    if (!sensor.replay.empty()) return ar::replayedSource(sensor.replay);
+    auto scene = ar::SimulatedScene::named(sensor.scene);
+    if (!scene) return Failure{"There is no scene \"" + sensor.scene + "\""};
+    return ar::simulatedSource({.scene = scene, .steering = steering});
+}
+}
+
+Result<Sensor> Sensor::at(const ar::WorldMap& map) {
+    const std::string scene = map.place.starts_with("scene ") ? map.place.substr(6) : "";
+    if (const auto& names = ar::SimulatedScene::names(); std::find(names.begin(), names.end(), scene) != names.end()) return Sensor{.scene = scene};
+    if (!scene.empty()) return Failure{"The scan was made in the scene \"" + scene + "\", which is gone"};
+    for (const auto& scan : Scan::loadAllScans())
+        if (ar::placeOfScan(scan->url) == map.place) return Sensor{.scene = {}, .replay = scan->url};
+    return Failure{"The scan was made from a replayed scan, which is gone"};
+}
+
+LiveSession::LiveSession(ViewController& controller) : controller_(controller) {}
+
+LiveSession::~LiveSession() {
+    *alive_ = false;
+    next_.cancel();
+}
+
+void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void>&)> done) {
+    const auto busy = [this] { return controller_.isRecording() || controller_.isSaving(); };
+    const Failure refusal{"The sensor can't change while a scan is recorded or saved"};
+    if (busy()) {
+        if (done) done(refusal);
+        return;
+    }
+    const int number = ++requests_;
+    opening_ = true;
+    if (!driver_) sensor_ = sensor;
+    if (changed) changed();
+    runInBackground(Priority::UserInitiated, [=, this, alive = alive_, steering = steering_] {
+        auto source = std::make_shared<Result<std::unique_ptr<ar::FrameSource>>>(open(sensor, steering));
+        MainQueue::shared().post([=, this] {
+            if (!*alive || number != requests_) return;   // another was chosen meanwhile
+            opening_ = false;
+            Result<void> result;
+            if (!*source) result = source->failure();
+            else if (busy()) result = refusal;
+            else {
+                sensor_ = sensor;
+                install(std::move(**source));
+            }
+            if (changed) changed();
+            if (done) done(result);
+        });
+    });
+}
+
+void LiveSession::install(std::unique_ptr<ar::FrameSource> source) {
+    controller_.renderer.finish();
+    controller_.session = std::make_unique<ar::Session>(std::move(source));
+    driver_.emplace(controller_, SessionDriver::Options{.live = keepsPace_, .records = false});
+    controller_.viewWillAppear();
+    steering_->reset();
+    ended_ = failed_ = false;
+    clock_ = monotonicTime();
+    schedule(0);
+}
+
+void LiveSession::setShown(bool shown) {
+    if (std::exchange(shown_, shown) == shown) return;
+    next_.cancel();
+    if (!shown || !driver_) return;
+    clock_ = monotonicTime() - driver_->time();
+    schedule(0);
+}
+
+void LiveSession::recordTapped() {
+    if (ended_ && !controller_.isRecording()) {
+        recordsNext_ = true;
+        return use(Sensor(sensor_), [this](const Result<void>& opened) { if (!opened) recordsNext_ = false; });
+    }
+    controller_.recordTapped();
+}
+
+void LiveSession::schedule(double seconds) {
+    next_.cancel();
+    if (shown_) next_ = MainQueue::shared().after(keepsPace_ ? seconds : 1e-4, [this, alive = alive_] { if (*alive) tick(); });
+}
+
+void LiveSession::tick() {
+    if (failed_ && controller_.session->failure().empty()) {   // the user has started it again
+        ended_ = failed_ = false;
+        clock_ = monotonicTime();
+    }
+    if (ended_) {
+        controller_.drawInMTKView();   // the picture still follows the settings
+        return schedule(lookingAgain);
+    }
+    const auto step = driver_->step();
+    if (step == SessionDriver::Step::Held) return schedule(0.002);
+    if (step == SessionDriver::Step::Ended) {
+        ended_ = true, failed_ = !controller_.session->failure().empty();
+        if (controller_.isRecording()) controller_.toggleRecording(false);
+        if (changed) changed();
+        return schedule(lookingAgain);
+    }
+    if (std::exchange(recordsNext_, false)) {
+        controller_.recordTapped();
+        if (controller_.isRecording()) controller_.processFrame(controller_.session->currentFrame());   // the first one counts too
+    }
+    const double now = monotonicTime(), due = clock_ + driver_->time() + frameInterval;
+    if (now > due + 0.1) clock_ += now - due;   // what was missed isn't made up for
+    schedule(due - now);
+}
+
+}

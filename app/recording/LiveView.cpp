@@ -1,0 +1,169 @@
+#include "app/recording/LiveView.h"
+
+#include <QQuickWindow>
+#include <QSGImageNode>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+namespace {
+constexpr double usualShape = 4 / 3.;            // of the picture, until there is one
+constexpr float focalLength = 1446.f / 1440;     // of the sensor, in heights of its picture
+constexpr double reach = 90;                     // points that two fingers move for the full pace
+}
+
+LiveView::LiveView(QQuickItem* parent) : QQuickItem(parent) {
+    setFlag(ItemHasContents);
+    setFlag(ItemAcceptsInputMethod, false);
+    setAcceptedMouseButtons(Qt::LeftButton);
+    setAcceptTouchEvents(true);
+    setClip(true);
+}
+
+LiveView::~LiveView() { setScreen(nullptr); }
+
+void LiveView::setScreen(LiveScreen* screen) {
+    if (screen == screen_) return;
+    letGo();
+    if (watching_) *std::exchange(watching_, nullptr) = false;
+    if (screen_) screen_->live().controller().renderer.setViewer({});
+    screen_ = screen;
+    if (screen) watch();
+    Q_EMIT screenChanged();
+}
+
+// --- pictures ---
+
+void LiveView::watch() {
+    watching_ = std::make_shared<bool>(true);
+    auto waiting = std::make_shared<std::atomic<bool>>(false);   // no more than one picture is on its way
+    screen_->live().controller().renderer.setViewer({[=](const ar::Frame&) { return !*waiting; }, [=, this, watching = watching_](const Pixels8& rgb, const ar::Frame&) {
+        *waiting = true;
+        QImage image = QImage(rgb.data.data(), rgb.width, rgb.height, rgb.width * 3, QImage::Format_RGB888).convertToFormat(QImage::Format_RGB32);
+        MainQueue::shared().post([=, this] {
+            *waiting = false;
+            if (*watching) show(image);
+        });
+    }});
+}
+
+void LiveView::show(QImage image) {
+    const bool moved = image.size() != image_.size();
+    image_ = std::move(image);
+    fresh_ = true;
+    update();
+    if (moved) Q_EMIT pictureChanged();
+    ++pictures_;
+    const double now = monotonicTime();
+    if (now - counted_ < 1) return;
+    rate_ = now - counted_ < 2 ? pictures_ / (now - counted_) : 0;
+    pictures_ = 0, counted_ = now;
+    Q_EMIT rateChanged();
+}
+
+void LiveView::setFull(bool full) {
+    if (std::exchange(full_, full) == full) return;
+    update();
+    Q_EMIT fullChanged();
+    Q_EMIT pictureChanged();
+}
+
+void LiveView::geometryChange(const QRectF& now, const QRectF& before) {
+    QQuickItem::geometryChange(now, before);
+    update();
+    Q_EMIT pictureChanged();
+}
+
+QRectF LiveView::picture() const {
+    const double shape = image_.isNull() ? usualShape : double(image_.width()) / image_.height();
+    const double wide = full_ ? std::max(width(), height() * shape) : std::min(width(), height() * shape);
+    return {(width() - wide) / 2, (height() - wide / shape) / 2, wide, wide / shape};
+}
+
+QSGNode* LiveView::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
+    auto* node = static_cast<QSGImageNode*>(old);
+    if (image_.isNull()) {
+        delete node;
+        return nullptr;
+    }
+    if (!node) {
+        node = window()->createImageNode();
+        node->setOwnsTexture(true);
+        node->setFiltering(QSGTexture::Linear);
+        fresh_ = true;
+    }
+    if (std::exchange(fresh_, false)) node->setTexture(window()->createTextureFromImage(image_, QQuickWindow::TextureIsOpaque));
+    node->setRect(picture());
+    return node;
+}
+
+// --- hands ---
+
+// The place under the finger stays there.
+void LiveView::look(QPointF moved) {
+    if (!screen_) return;
+    const double focal = focalLength * picture().height();
+    steering().look(float(moved.x() / focal), float(moved.y() / focal));
+    Q_EMIT steered();
+}
+
+void LiveView::mousePressEvent(QMouseEvent* event) {
+    forceActiveFocus(Qt::MouseFocusReason);
+    last_ = event->position();
+}
+
+void LiveView::mouseMoveEvent(QMouseEvent* event) {
+    look(event->position() - std::exchange(last_, event->position()));
+}
+
+void LiveView::wheelEvent(QWheelEvent* event) {
+    if (!screen_) return;
+    const double notches = event->pixelDelta().isNull() ? event->angleDelta().y() / 120. : event->pixelDelta().y() / 50.;
+    steering().step(float(0.06 * notches));
+    Q_EMIT steered();
+}
+
+void LiveView::touchEvent(QTouchEvent* event) {
+    event->accept();
+    std::vector<QPointF> fingers;
+    for (const QEventPoint& point : event->points())
+        if (point.state() != QEventPoint::Released) fingers.push_back(point.position());
+    const bool changed = event->type() != QEvent::TouchUpdate || event->touchPointStates() & (QEventPoint::Pressed | QEventPoint::Released);
+    if (!screen_ || fingers.empty() || event->type() == QEvent::TouchCancel) return letGo();
+    const QPointF middle = fingers.size() < 2 ? fingers[0] : (fingers[0] + fingers[1]) / 2;
+    const double spread = fingers.size() < 2 ? 0 : std::hypot(fingers[0].x() - fingers[1].x(), fingers[0].y() - fingers[1].y());
+    if (changed) {
+        letGo();
+        last_ = began_ = middle, spread_ = spread;
+    } else if (fingers.size() == 1) {
+        look(middle - std::exchange(last_, middle));
+    } else {   // the further from where they came down, the faster; apart means ahead
+        const QPointF moved = (middle - began_) / reach;
+        steering().walk({float(-moved.x()), float(moved.y()), float((spread - spread_) / reach)});
+        Q_EMIT steered();
+    }
+}
+
+void LiveView::key(QKeyEvent* event, bool down) {
+    struct Way { int key, other; Eigen::Vector3f way; };
+    static const std::array<Way, 6> ways{{{Qt::Key_W, Qt::Key_Up, {0, 0, 1}}, {Qt::Key_S, Qt::Key_Down, {0, 0, -1}}, {Qt::Key_A, Qt::Key_Left, {-1, 0, 0}},
+                                          {Qt::Key_D, Qt::Key_Right, {1, 0, 0}}, {Qt::Key_Q, 0, {0, -1, 0}}, {Qt::Key_E, 0, {0, 1, 0}}}};
+    const int pressed = event->key();
+    const bool known = std::any_of(ways.begin(), ways.end(), [&](const Way& way) { return pressed == way.key || pressed == way.other; });
+    if (!screen_ || !known || (down && event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))) return event->ignore();
+    if (event->isAutoRepeat()) return;
+    if (down) keys_.insert(pressed);
+    else keys_.remove(pressed);
+    Eigen::Vector3f wish = Eigen::Vector3f::Zero();
+    for (const Way& way : ways)
+        if (keys_.contains(way.key) || (way.other && keys_.contains(way.other))) wish += way.way;
+    steering().walk(wish);
+    if (down) Q_EMIT steered();
+}
+
+void LiveView::letGo() {
+    keys_.clear();
+    if (screen_) steering().letGo();
+}

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "app/recording/LiveSession.h"
+#include "app/shell/Screen.h"
+
+#include <QImage>
+#include <QPointF>
+#include <QQuickItem>
+#include <QSet>
+
+#include <atomic>
+
+/// A screen with a live picture.
+class LiveScreen : public Screen {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("")
+public:
+    /// What the picture shows; lives at least as long as the screen.
+    virtual capture::LiveSession& live() = 0;
+};
+
+/// Shows what a LiveScreen's sensor sees, with what was captured drawn over it, and lays hands on the sensor:
+/// dragging looks around, two fingers or W A S D and the arrow keys walk, Q and E or the wheel lower and lift it.
+/// Keys need the focus, which a press on the picture takes.
+class LiveView : public QQuickItem {
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(LiveScreen* screen READ screen WRITE setScreen NOTIFY screenChanged)
+    Q_PROPERTY(bool full READ full WRITE setFull NOTIFY fullChanged)                    ///< fills the item, and crops; else the whole picture shows
+    Q_PROPERTY(QRectF picture READ picture NOTIFY pictureChanged)                       ///< where it lies on the item
+    Q_PROPERTY(bool hasPicture READ hasPicture NOTIFY pictureChanged)
+    Q_PROPERTY(double picturesPerSecond READ picturesPerSecond NOTIFY rateChanged)      ///< new ones, of the last second
+public:
+    explicit LiveView(QQuickItem* parent = nullptr);
+    ~LiveView() override;
+
+    LiveScreen* screen() const { return screen_; }
+    void setScreen(LiveScreen* screen);
+    bool full() const { return full_; }
+    void setFull(bool full);
+    QRectF picture() const;
+    bool hasPicture() const { return !image_.isNull(); }
+    double picturesPerSecond() const { return rate_; }
+
+Q_SIGNALS:
+    void screenChanged();
+    void fullChanged();
+    void pictureChanged();
+    void rateChanged();
+    void doubleTapped();
+    void steered();   ///< the first touch of a key, mouse or finger, and each one after
+
+protected:
+    QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData*) override;
+    void geometryChange(const QRectF& now, const QRectF& before) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent*) override { Q_EMIT doubleTapped(); }
+    void wheelEvent(QWheelEvent* event) override;
+    void touchEvent(QTouchEvent* event) override;
+    void touchUngrabEvent() override { letGo(); }
+    void keyPressEvent(QKeyEvent* event) override { key(event, true); }
+    void keyReleaseEvent(QKeyEvent* event) override { key(event, false); }
+    void focusOutEvent(QFocusEvent*) override { letGo(); }
+
+private:
+    void watch();
+    void show(QImage image);
+    void key(QKeyEvent* event, bool down);
+    void look(QPointF moved);
+    void letGo();
+    ar::Steering& steering() { return screen_->live().steering(); }
+
+    QPointer<LiveScreen> screen_;
+    std::shared_ptr<bool> watching_;   ///< shared with the pictures on their way
+    QImage image_;
+    bool full_ = false, fresh_ = false;
+    QSet<int> keys_;
+    QPointF last_, began_;
+    double spread_ = 0;                ///< between two fingers, when they came down
+    int pictures_ = 0;
+    double rate_ = 0, counted_ = 0;
+};

@@ -1,0 +1,75 @@
+#include "app/recording/LiveView.h"
+
+#include "core/base/OutputFile.h"
+#include "platform/preferences/Folders.h"
+#include "tests/app/Screens.h"
+
+#include <QtTest>
+
+namespace {
+struct Quiet final : capture::CaptureView {
+    void showAlert(const std::string&, const std::string&, const std::vector<capture::AlertAction>&) override {}
+    void scanSaved(const std::shared_ptr<Scan>&) override {}
+};
+
+/// Nothing but a live picture of the table.
+class Picture final : public LiveScreen {
+public:
+    Quiet quiet;
+    capture::ViewController controller{std::make_unique<ar::Session>(ar::noSource()), quiet};
+    capture::LiveSession session{controller};
+    capture::LiveSession& live() override { return session; }
+    QString view() const override { return {}; }
+};
+
+class LiveViewTest : public Screens {
+protected:
+    Picture screen;
+    std::unique_ptr<LiveView> view;
+
+    void SetUp() override {
+        Screens::SetUp();
+        screen.session.use({.scene = "table"});
+        view = std::make_unique<LiveView>(window().quick()->contentItem());
+        view->setSize({1180, 820});
+        view->setScreen(&screen);
+        view->forceActiveFocus();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return view->hasPicture(); }, 20000));
+    }
+    void TearDown() override {
+        view.reset();
+        Screens::TearDown();
+    }
+    Eigen::Vector3f place() const { return screen.controller.session->currentFrame()->worldFromCamera.block<3, 1>(0, 3); }
+    void frames(int count) const {
+        const double until = screen.controller.session->currentFrame()->time + count / 30.0;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return screen.controller.session->currentFrame()->time >= until; }, 20000));
+    }
+};
+}
+
+TEST_F(LiveViewTest, KeysWalkUntilTheyAreLetGoOrTheWindowIsLeft) {
+    ar::Steering& steering = screen.session.steering();
+    QTest::keyPress(window().quick(), Qt::Key_E);
+    EXPECT_TRUE(steering.isTouched());
+    const auto before = place();
+    frames(15);
+    EXPECT_GT((place() - before).norm(), 0.1f);
+    view->setFocus(false);   // no release comes
+    frames(30);
+    const auto stands = place();
+    frames(15);
+    EXPECT_LT((place() - stands).norm(), 0.005f);
+}
+
+TEST_F(LiveViewTest, ThePictureKeepsItsShapeAndFollowsTheFinger) {
+    EXPECT_NEAR(view->picture().width() / view->picture().height(), 4 / 3., 0.01);
+    EXPECT_LE(view->picture().width(), 1181);
+    view->setFull(true);
+    EXPECT_NEAR(view->picture().width(), 1180, 1);
+    EXPECT_NEAR(view->picture().height(), 885, 1);
+    drag({500, 400}, {700, 400});
+    frames(15);
+    const auto& pose = screen.controller.session->currentFrame()->worldFromCamera;
+    EXPECT_NEAR(pose(1, 0), 0, 0.05);   // stays upright
+}
