@@ -3,6 +3,7 @@
 #include "app/library/ScansViewController.h"
 #include "app/share/ExportViewController.h"
 #include "app/share/PointCloudExportController.h"
+#include "app/shell/ControlsScreen.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
 #include "app/shell/UnsupportedDeviceScreen.h"
@@ -26,6 +27,7 @@ const std::vector<NamedScreen>& namedScreens() {
             screen->showServerUploadOptions();
         }},
         {"settings", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SettingsViewController); }},
+        {"controls", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ControlsScreen); }},
         {"unsupported", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(false); }},
     };
     return all;

@@ -6,6 +6,8 @@ T.AbstractButton {
     id: button
     property color tint: Theme.accent
     property bool solid: false
+    property color ground: solid ? tint : Theme.field
+    property color textColor: solid ? "white" : tint
     property string symbol
 
     implicitHeight: 46
@@ -15,7 +17,7 @@ T.AbstractButton {
 
     background: Rectangle {
         radius: 14
-        color: button.solid ? button.tint : Theme.field
+        color: button.ground
         opacity: button.down ? 0.75 : button.hovered ? 0.9 : 1
         border { width: button.visualFocus ? 2 : 0; color: button.solid ? Theme.text : Theme.accent }
     }
@@ -35,7 +37,7 @@ T.AbstractButton {
                 id: label
                 text: button.text
                 textFormat: Text.PlainText
-                color: button.solid ? "white" : button.tint
+                color: button.textColor
                 font { pixelSize: 16; weight: Font.DemiBold }
                 elide: Text.ElideRight
                 width: Math.min(implicitWidth, button.width - 24 - (button.symbol ? 28 : 0))

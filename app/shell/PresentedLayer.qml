@@ -10,7 +10,7 @@ Cover {
     readonly property bool whole: style === Layer.FullScreen || style === Layer.Form && Theme.compact
     duration: 280
 
-    onClosed: destroy()
+    onClosed: if (!layer?.kept) destroy()
     // A sheet follows the finger on its grip and on the dimmed ground; far or fast enough down closes it.
     function pull(by) {
         settle.stop()
@@ -28,7 +28,8 @@ Cover {
     }
     Connections {
         target: cover.layer
-        function onDismissed() { cover.close() }
+        function onDismissed() { if (cover.visible) cover.close(); else cover.destroy() }
+        function onReturned() { late.restart(); cover.open() }
     }
 
     Panel {

@@ -20,7 +20,8 @@ public:
     /// The QML file's name without ".qml". Its root item has `required property ThisClass screen`.
     virtual QString view() const = 0;
 
-    /// Called each time the screen comes to the front of its stack or leaves it.
+    /// Called each time the screen comes on screen or leaves it: another one of its stack covers it, or a layer that fills
+    /// the window, or its own layer is put away.
     virtual void appear() {}
     virtual void disappear() {}
 

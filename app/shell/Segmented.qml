@@ -6,12 +6,16 @@ Rectangle {
     id: control
     property var names: []
     property int current: 0
+    property color ground: Theme.field          // others over a camera picture
+    property color plate: Theme.dark ? "#454B57" : "white"
+    property color ink: Theme.text
+    property color inkOfOthers: Theme.soft
     signal picked(int index)
 
     implicitHeight: 36
     implicitWidth: 84 * names.length + 6
     radius: 11
-    color: Theme.field
+    color: ground
     activeFocusOnTab: true
     border { width: activeFocus ? 2 : 0; color: Theme.accent }
     Keys.onLeftPressed: if (current > 0) picked(current - 1)
@@ -24,7 +28,7 @@ Rectangle {
         x: 3 + control.current * width
         y: 3
         radius: 8
-        color: Theme.dark ? "#454B57" : "white"
+        color: control.plate
         Behavior on x { NumberAnimation { duration: Theme.ms(180); easing.type: Easing.OutCubic } }
     }
     Row {
@@ -39,7 +43,7 @@ Rectangle {
                 height: parent.height
                 text: modelData
                 textFormat: Text.PlainText
-                color: index === control.current ? Theme.text : Theme.soft
+                color: index === control.current ? control.ink : control.inkOfOthers
                 font { pixelSize: width < 72 ? 12 : 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
                 horizontalAlignment: Text.AlignHCenter
                 verticalAlignment: Text.AlignVCenter

@@ -23,32 +23,37 @@ void Layer::adopt(Screen* screen) {
 
 void Layer::push(Screen* screen) {
     adopt(screen);
-    if (Screen* covered = top()) covered->disappear();
+    if (Screen* covered = top(); covered && seen_) covered->disappear();
     stack_ << screen;
     Q_EMIT pushed(screen);
     Q_EMIT changed();
-    screen->appear();
+    if (seen_) screen->appear();
 }
 
 void Layer::popTo(int depth) {
     if (depth < 1 || depth >= stack_.size()) return;
-    top()->disappear();
+    if (seen_) top()->disappear();
     QList<Screen*> gone = stack_.mid(depth);
     stack_.resize(depth);
     Q_EMIT popped(depth);
     Q_EMIT changed();
     for (Screen* screen : gone) Shell::get().release(screen);
-    top()->appear();
+    if (seen_) top()->appear();
 }
 
 void Layer::replace(Screen* screen) {
     if (stack_.isEmpty()) return push(screen);
     adopt(screen);
     Screen* old = std::exchange(stack_.last(), screen);
-    old->disappear();
+    if (seen_) old->disappear();
     Q_EMIT replaced(screen);
     Shell::get().release(old);
-    screen->appear();
+    if (seen_) screen->appear();
+}
+
+void Layer::setSeen(bool seen) {
+    if (std::exchange(seen_, seen) == seen || !top()) return;
+    if (seen) top()->appear(); else top()->disappear();
 }
 
 // --- Shell ---
@@ -58,6 +63,7 @@ Shell::Shell() {
     connect(&bannerTimer_, &QTimer::timeout, this, [this] { banner_.clear(); Q_EMIT bannerChanged(); });
     layers_ << new Layer(Layer::Root);
     own(layers_.first());
+    tellSeen();
 }
 
 Shell& Shell::get() {
@@ -89,12 +95,21 @@ void Shell::pop() {
     else dismiss();
 }
 
-void Shell::present(Screen* screen, Layer::Style style) {
+Layer* Shell::present(Screen* screen, Layer::Style style) {
     auto* layer = new Layer(style);
     own(layer);
-    layers_ << layer;
     layer->push(screen);
+    layers_ << layer;
+    tellSeen();
     Q_EMIT presented(layer);
+    return layer;
+}
+
+void Shell::present(Layer* layer) {
+    if (!putAway_.removeOne(layer)) return;
+    layers_ << layer;
+    tellSeen();
+    Q_EMIT layer->returned();
 }
 
 void Shell::dismiss(Layer* layer) {
@@ -102,10 +117,18 @@ void Shell::dismiss(Layer* layer) {
     if (layer == layers_.first() || !layers_.contains(layer)) return;
     while (layers_.contains(layer)) {
         Layer* last = layers_.takeLast();
-        if (Screen* screen = last->top()) screen->disappear();
+        last->setSeen(false);
         Q_EMIT last->dismissed();
-        release(last);
+        if (last->kept) putAway_ << last; else release(last);
     }
+    tellSeen();
+}
+
+void Shell::tellSeen() {
+    const auto whole = std::find_if(layers_.rbegin(), layers_.rend(), [](Layer* layer) { return layer->style() == Layer::FullScreen; });
+    const auto below = whole == layers_.rend() ? 0 : layers_.rend() - whole - 1;
+    for (int i = 0; i < below; ++i) layers_[i]->setSeen(false);   // first, so that what they hold is free
+    for (auto i = below; i < layers_.size(); ++i) layers_[i]->setSeen(true);
 }
 
 void Shell::back() {
@@ -120,10 +143,11 @@ static bool mayLeave(const QList<Screen*>& screens) {
     return std::all_of(screens.rbegin(), screens.rend(), [](Screen* screen) { return screen->mayLeave(); });
 }
 
-void Shell::close() { if (mayLeave(front()->stack_)) dismiss(); }
+void Shell::close() { if (front()->kept || mayLeave(front()->stack_)) dismiss(); }
 
 bool Shell::mayQuit() {
-    return std::all_of(layers_.rbegin(), layers_.rend(), [](Layer* layer) { return mayLeave(layer->stack_); }) &&
+    const QList<Layer*> all = putAway_ + layers_;
+    return std::all_of(all.rbegin(), all.rend(), [](Layer* layer) { return mayLeave(layer->stack_); }) &&
            std::all_of(quitGuards_.begin(), quitGuards_.end(), [](const auto& mayQuit) { return mayQuit(); });
 }
 
@@ -215,7 +239,12 @@ void Shell::reset() {
         Q_EMIT dialogChanged();
     }
     hideHud();
+    for (Layer* layer : layers_ + putAway_) layer->kept = false;
     if (layers_.size() > 1) dismiss(layers_[1]);
+    for (Layer* layer : std::exchange(putAway_, {})) {
+        Q_EMIT layer->dismissed();
+        release(layer);
+    }
     front()->popToRoot();
     bannerTimer_.stop();
     banner_.clear();

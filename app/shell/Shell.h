@@ -31,6 +31,7 @@
 //
 // Show it:   Shell::get().push(new NotesScreen);                   // Shell owns it from here on
 //            Shell::get().present(new NotesScreen, Layer::Form);   // above the others, with a stack of its own
+//            layer->kept = true;                                   // what `present` gave: closing it only puts it away
 // Ask:       Shell::get().alert("Delete?", "…", {{.text = "Cancel", .role = Action::Cancel},
 //                                {.text = "Delete", .run = [=] { … }, .role = Action::Destructive}});
 // Work:      work(action, work, done) of Screen.h, or runWithHud(title, work, done) of Background.h, which keeps touches away.
@@ -109,6 +110,7 @@ class Layer : public QObject {
     QML_UNCREATABLE("")
     Q_PROPERTY(Style style READ style CONSTANT)
     Q_PROPERTY(int depth READ depth NOTIFY changed)
+    Q_PROPERTY(bool kept MEMBER kept)
 public:
     enum Style {
         Root,
@@ -120,6 +122,8 @@ public:
 
     explicit Layer(Style style) : style_(style) {}
     Style style() const { return style_; }
+    /// Dismissing it only puts it away with all its screens, until `Shell::present` brings it back as it was.
+    bool kept = false;
     int depth() const { return int(stack_.size()); }
     Screen* top() const { return stack_.isEmpty() ? nullptr : stack_.last(); }
     Q_INVOKABLE QList<QObject*> screens() const { return {stack_.begin(), stack_.end()}; }
@@ -137,13 +141,16 @@ Q_SIGNALS:
     void replaced(Screen* screen);
     void changed();
     void dismissed();
+    void returned();         ///< after it was put away
 
 private:
     friend class Shell;
     void adopt(Screen* screen);
     void popTo(int depth);
+    void setSeen(bool seen);
 
     Style style_;
+    bool seen_ = false;      ///< on screen and not below a layer that fills the window
     QList<Screen*> stack_;
 };
 
@@ -172,8 +179,11 @@ public:
     Screen* top() const { return front()->top(); }
 
     /// Shows a screen above the others; it may push more onto its own layer.
-    void present(Screen* screen, Layer::Style style = Layer::Form);
-    /// Closes the front layer, or `layer` with all above it. The window's own layer stays.
+    Layer* present(Screen* screen, Layer::Style style = Layer::Form);
+    /// Brings a kept layer to the front again.
+    void present(Layer* layer);
+    bool isPresented(const Layer* layer) const { return layers_.contains(layer); }
+    /// Closes the front layer, or `layer` with all above it. The window's own layer stays, and a kept one can come back.
     Q_INVOKABLE void dismiss(Layer* layer = nullptr);
     Layer* front() const { return layers_.last(); }
     Q_INVOKABLE QList<QObject*> layers() const { return {layers_.begin(), layers_.end()}; }
@@ -237,8 +247,10 @@ private:
     Shell();  // private, or QML would make a second one and never call create()
     void own(QObject* object);
     void show(Dialog* dialog);
+    void tellSeen();
 
     QList<Layer*> layers_;
+    QList<Layer*> putAway_;
     QList<Dialog*> dialogs_;  // the first one is on screen
     QList<std::function<bool()>> quitGuards_;
     Hud* hud_ = nullptr;

@@ -18,6 +18,8 @@ QtObject {
     readonly property color good: dark ? "#3FC77F" : "#1E9E5A"
     readonly property color warning: dark ? "#FFB340" : "#D97706"
     readonly property color danger: dark ? "#FF6369" : "#DC3540"
+    readonly property color bright: "#FFCC1A"      // chosen or ready, over a camera picture
+    readonly property color brightText: "#12141A"
     readonly property color dim: dark ? "#99000000" : "#59101420"
 
     readonly property int margin: compact ? 16 : 24

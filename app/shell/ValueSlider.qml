@@ -4,6 +4,7 @@ import Orvalis
 
 T.Slider {
     id: control
+    property color track: Theme.field
     implicitWidth: 220
     implicitHeight: 32
     opacity: enabled ? 1 : 0.4
@@ -13,7 +14,7 @@ T.Slider {
         width: control.width - 26
         height: 6
         radius: 3
-        color: Theme.field
+        color: control.track
         Rectangle {
             width: control.visualPosition * parent.width
             height: 6

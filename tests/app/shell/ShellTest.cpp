@@ -131,6 +131,35 @@ TEST_F(ShellTest, BackTakesOneScreenAndCloseTheWholeLayer) {
     EXPECT_FALSE(has("close"));
 }
 
+TEST_F(ShellTest, AKeptLayerComesBackAsItWasLeft) {
+    struct Base : FormScreen {
+        QString heard;
+        Base() : FormScreen("Base") {}
+        void appear() override { heard += "+"; }
+        void disappear() override { heard += "-"; }
+    };
+    auto* base = new Base;
+    Shell::get().push(base);
+    auto* list = new Asking;
+    Layer* layer = Shell::get().present(list, Layer::FullScreen);
+    layer->kept = true;
+    settle();
+    click("press-More");
+    QPointer<QQuickItem> view = item("title");
+    click("close");
+    EXPECT_EQ(Shell::get().top(), base);
+    EXPECT_EQ(text("title"), "Base");
+    list->stays = true;
+    EXPECT_FALSE(Shell::get().mayQuit());   // it is still asked
+    Shell::get().present(new FormScreen("Between"));
+    Shell::get().present(layer);
+    settle();
+    EXPECT_TRUE(view && item("title") == view);   // not built again
+    EXPECT_EQ(text("title"), "More");
+    EXPECT_EQ(base->heard, "+-+-");
+    list->stays = false;
+}
+
 TEST_F(ShellTest, WorkShowsProgressAndCanBeCancelled) {
     QString result;
     runWithHud("Refining mesh", [](const Job& job) {
