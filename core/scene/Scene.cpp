@@ -61,17 +61,27 @@ std::string View::get_name() const {
     return found != meta_.end() ? found->second : std::string();
 }
 
+std::string View::file_of(const std::string& name) const {
+    for (const char* extension : {".jpg", ".png"})
+        if (std::string path = fs::join_path(path_, name + extension); fs::file_exists(path)) return path;
+    return {};
+}
+
 std::shared_ptr<const Pixels8> View::get_image(const std::string& name) {
     std::lock_guard lock(mutex_);
     if (auto cached = images_.find(name); cached != images_.end()) return cached->second;
-    for (const char* extension : {".jpg", ".png"}) {
-        const std::string path = fs::join_path(path_, name + extension);
-        if (!fs::file_exists(path)) continue;
-        auto image = readImage(path, 0);
-        if (image) return images_[name] = std::make_shared<Pixels8>(std::move(*image));
-        logLine("[scene] " + image.reason());
-    }
+    const std::string path = file_of(name);
+    if (path.empty()) return nullptr;
+    auto image = readImage(path, 0);
+    if (image) return images_[name] = std::make_shared<Pixels8>(std::move(*image));
+    logLine("[scene] " + image.reason());
     return nullptr;
+}
+
+std::optional<ImageSize> View::get_size(const std::string& name) const {
+    const std::string path = file_of(name);
+    const Result<ImageSize> size = path.empty() ? Failure{} : readImageSize(path);
+    return size ? std::optional(*size) : std::nullopt;
 }
 
 int View::cache_cleanup() {

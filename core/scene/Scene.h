@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,10 +24,14 @@ public:
     /// The view's image of that name ("original"), read when first asked for. Null when there is none or it can't be
     /// read, which the log tells.
     std::shared_ptr<const Pixels8> get_image(const std::string& name);
+    /// Its size, from the file's header.
+    std::optional<ImageSize> get_size(const std::string& name) const;
     /// Releases the images that no one else holds; returns how many.
     int cache_cleanup();
 
 private:
+    std::string file_of(const std::string& name) const;   ///< empty when there is none
+
     std::string path_;
     std::map<std::string, std::string> meta_;   ///< "section.key"
     std::mutex mutex_;

@@ -19,6 +19,11 @@ public:
         int descriptor_length;
         float lowe_ratio_threshold;              ///< the best match must be that much closer than the second
         float distance_threshold = std::numeric_limits<float>::max();
+
+        /// By squared distances; two that are both 0 are taken.
+        bool accepts(int best, int second) const {
+            return float(best) <= distance_threshold * distance_threshold && !(float(best) / float(second) > lowe_ratio_threshold * lowe_ratio_threshold);
+        }
     };
 
     virtual ~MatchingBase() = default;

@@ -3,7 +3,7 @@
 #include "core/base/Pixels.h"
 
 #include <array>
-#include <memory>
+#include <utility>
 #include <vector>
 
 namespace sfm {
@@ -38,7 +38,6 @@ public:
 
     /// Throws std::invalid_argument for octaves that make no sense.
     explicit Sift(const Options& options);
-    ~Sift();
 
     /// Takes 1 or 3 channels, else throws std::invalid_argument.
     void set_image(const Pixels8& image);
@@ -51,17 +50,16 @@ public:
 private:
     struct Octave;
 
-    void create_octaves();
-    void add_octave(const PixelsF& image, float present_blur);
-    void extrema_detection();
-    void localise_keypoints();
-    void generate_descriptors();
+    void add_octave(int number, const PixelsF& image, float present_blur);
+    void extrema_detection(const Octave& octave);
+    void localise_keypoints(const Octave& octave);
+    void generate_descriptors(const Octave& octave);
 
     Options options_;
     PixelsF image_;
-    std::vector<Octave> octaves_;
-    std::vector<Keypoint> keypoints_;
+    std::vector<Keypoint> keypoints_;        ///< of one octave after the other
     std::vector<Descriptor> descriptors_;
+    size_t found_ = 0, stable_ = 0, singular_ = 0;
 };
 
 }

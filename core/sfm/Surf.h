@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace sfm {
@@ -46,11 +47,9 @@ private:
     void extrema_detection();
     void localise_keypoints();
     void generate_descriptors();
-    bool find_orientation(Descriptor& descriptor) const;
-    bool describe(Descriptor& descriptor) const;
 
     Options options_;
-    Pixels<int64_t> sums_;                    ///< of all pixels to the left and above, the own ones included
+    Pixels<int64_t> sums_;                    ///< of everything to the left and above, each pixel included
     std::vector<Octave> octaves_;
     std::vector<Keypoint> keypoints_;
     std::vector<Descriptor> descriptors_;
