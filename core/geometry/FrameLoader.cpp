@@ -5,15 +5,13 @@
 #include "core/base/Parallel.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/FrameRecord.h"
-#include "core/geometry/PoseFiles.h"
+#include "core/geometry/PoseCorrections.h"
 #include "core/scene/Bundle.h"
 
 #include <Eigen/LU>
-#include <Eigen/SVD>
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <optional>
 #include <stdexcept>
 
 namespace fs = std::filesystem;
@@ -130,61 +128,25 @@ LoadedFrames usable(std::vector<Judged>&& all) {
     return frames;
 }
 
-/// World-from-camera poses of a reconstruction bundle; none for a camera that it could not place.
-std::vector<std::optional<Eigen::Matrix4f>> bundlePosesOf(const std::string& path) {
-    std::vector<std::optional<Eigen::Matrix4f>> poses;
-    for (const zol::CameraInfo& camera : bundle::load_cameras(path)) {
-        Eigen::Matrix4f cameraFromWorld = Eigen::Matrix4f::Identity();
-        cameraFromWorld.topLeftCorner<3, 3>() = camera.rotation;
-        cameraFromWorld.topRightCorner<3, 1>() = camera.translation;
-        const Eigen::Matrix4f worldFromCamera = cameraFromWorld.inverse();
-        poses.emplace_back();
-        if (camera.is_placed() && worldFromCamera.allFinite()) poses.back() = worldFromCamera;
+/// Gives the frames the poses of a reconstruction, which has a camera for each photograph. Frames between those
+/// follow them.
+void takeBundlePoses(const std::string& path, std::vector<FrameData>& frames) {
+    const std::vector<zol::CameraInfo> cameras = bundle::load_cameras(path);
+    std::vector<size_t> photographed;
+    for (size_t i = 0; i < frames.size(); ++i)
+        if (!frames[i].imagePath.empty()) photographed.push_back(i);
+    if (photographed.size() != cameras.size()) return logLine(" the ZOL poses belong to other photographs, keeping the recorded ones");
+    RefinedPoses poses(frames.size());
+    for (size_t i = 0; i < cameras.size(); ++i) {
+        if (!cameras[i].is_placed()) continue;
+        Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();
+        worldFromCamera.topLeftCorner<3, 3>() = cameras[i].rotation.transpose();
+        worldFromCamera.topRightCorner<3, 1>() = -cameras[i].rotation.transpose() * cameras[i].translation;
+        poses[photographed[i]] = worldFromCamera;
     }
-    logFormat(" >> loaded %zu ZOL poses", poses.size());
-    return poses;
-}
-
-/// Whether the points fix a rotation: at least three, and not all on one line.
-bool spanPlane(const Eigen::Matrix3Xd& points) {
-    if (points.cols() < 3) return false;
-    Eigen::Matrix3Xd centred = points.colwise() - points.rowwise().mean();
-    Eigen::Vector3d extents = Eigen::JacobiSVD<Eigen::MatrixXd>(centred * centred.transpose()).singularValues();
-    return extents[1] > 1e-6 * extents[0];  // squares: a thousandth of the length
-}
-
-/// Brings the bundle's poses into the AR world and puts them in place of the recorded ones.
-void replacePoses(std::vector<Judged>& frames, const std::vector<std::optional<Eigen::Matrix4f>>& poses) {
-    std::vector<size_t> placed;
-    for (size_t i = 0; i < poses.size(); ++i)
-        if (poses[i] && frames[i].flaw.empty()) placed.push_back(i);
-    Eigen::Matrix3Xd source(3, placed.size()), target(3, placed.size());
-    for (size_t i = 0; i < placed.size(); ++i) {
-        source.col(Eigen::Index(i)) = poses[placed[i]]->topRightCorner<3, 1>().cast<double>();
-        target.col(Eigen::Index(i)) = frames[placed[i]].frame.camera.imagePose.topRightCorner<3, 1>().cast<double>();
-    }
-    if (!spanPlane(source) || !spanPlane(target)) {
-        logLine(" too few ZOL poses to align them, keeping the recorded ones");
-        return;
-    }
-    Eigen::Matrix4f arFromBundle = Find3DAffineTransform(source, target, true).cast<float>();
-    if (!arFromBundle.allFinite()) {
-        logLine(" the ZOL poses can't be aligned, keeping the recorded ones");
-        return;
-    }
-    logLine(" replacing ZOL poses, transform:");
-    for (int row = 0; row < 4; ++row)
-        logFormat("%g %g %g %g", arFromBundle(row, 0), arFromBundle(row, 1), arFromBundle(row, 2), arFromBundle(row, 3));
-    for (size_t i : placed) {
-        Camera2& camera = frames[i].frame.camera;
-        Eigen::Matrix4f pose = arFromBundle * *poses[i];
-        for (int axis = 0; axis < 3; ++axis) pose.col(axis) /= pose.col(axis).head<3>().norm();
-        const Eigen::Vector3f before = camera.position;
-        camera.setImagePose(pose);
-        logFormat("old arkit:  %5.2f %5.2f %5.2f    new  %5.2f %5.2f %5.2f   diff:  %5.4f", before.x(), before.y(),
-                  before.z(), camera.position.x(), camera.position.y(), camera.position.z(),
-                  (camera.position - before).norm());
-    }
+    if (!fitToRecordedPath(poses, frames)) return logLine(" too few ZOL poses to align them, keeping the recorded ones");
+    applyRefinedPoses(poses, frames);
+    logFormat(" took %td ZOL poses", std::count_if(poses.begin(), poses.end(), [](auto& pose) { return bool(pose); }));
 }
 }
 
@@ -239,11 +201,6 @@ static LoadedFrames load(const std::string& jsonDir, const std::string& depthDir
     const std::string& imageDir = imageDirOrNone.empty() ? depthDir : imageDirOrNone;
     std::vector<std::string> records = frameRecords(jsonDir);
 
-    std::vector<std::optional<Eigen::Matrix4f>> bundlePoses;
-    if (fs::path path = fs::path(jsonDir) / "zol" / "synth_0.out"; useBundlePoses && fs::exists(path)) {
-        logLine(" Found ZOL poses");
-        bundlePoses = bundlePosesOf(path);
-    }
     auto imageOf = [&](const std::string& record) { return ImagePathForJson(record, imageDir); };
     if (requireImage) std::erase_if(records, [&](auto& record) { return !fs::exists(imageOf(record)); });
     const Photographs photographs = photographsOf(records, "loaded first image: %i %i", failure, imageOf);
@@ -259,9 +216,9 @@ static LoadedFrames load(const std::string& jsonDir, const std::string& depthDir
         if (requireImage) frames[i].flaw = photographs.flaws[i];
         else logLine("[frames] Left out a photograph: " + photographs.flaws[i]);
     });
-    // Before the useless ones go: a bundle counts all.
-    if (!bundlePoses.empty() && bundlePoses.size() == frames.size()) replacePoses(frames, bundlePoses);
-    return usable(std::move(frames));
+    LoadedFrames loaded = usable(std::move(frames));
+    if (const fs::path bundle = fs::path(jsonDir) / "zol" / "synth_0.out"; useBundlePoses && fs::exists(bundle)) takeBundlePoses(bundle, loaded);
+    return loaded;
 }
 
 LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir, const std::string& imageDir, bool requireImage, bool useBundlePoses) {

@@ -4,8 +4,12 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <cmath>
 
-void fitToRecorded(RefinedPoses& refined, const std::vector<FrameData>& frames) {
+static constexpr float falseRecord = 0.1f;   // metres, and radians, that no sensor loses between two photographs
+
+/// The turn and move that bring the refined poses closest to the recorded ones.
+static Eigen::Matrix4d recordedFromRefined(const RefinedPoses& refined, const std::vector<FrameData>& frames) {
     // Each camera counts with its place and three points a metre along its axes, so that even cameras on one line,
     // or all in one place, fix the turn.
     const auto count = std::count_if(refined.begin(), refined.end(), [](auto& pose) { return bool(pose); });
@@ -22,9 +26,75 @@ void fitToRecorded(RefinedPoses& refined, const std::vector<FrameData>& frames) 
         to.middleCols<4>(column) = points(frames[i].camera.imagePose);
         column += 4;
     }
-    const Eigen::Matrix4d fit = Find3DAffineTransform(std::move(from), std::move(to), false);
+    return Find3DAffineTransform(std::move(from), std::move(to), false);
+}
+
+static void transform(const Eigen::Matrix4d& fit, RefinedPoses& refined) {
     for (auto& pose : refined)
         if (pose) *pose = (fit * pose->cast<double>()).cast<float>();
+}
+
+void fitToRecorded(RefinedPoses& refined, const std::vector<FrameData>& frames) { transform(recordedFromRefined(refined, frames), refined); }
+
+double relativeSize(const std::vector<Eigen::Vector3d>& from, const std::vector<Eigen::Vector3d>& to, std::vector<uint8_t>* agreeing) {
+    const size_t count = from.size();
+    if (count < 3) return 0;
+    struct Fit {
+        double size = 0, median = INFINITY;
+        std::vector<double> distances;
+    };
+    auto fitTo = [&](const std::vector<size_t>& some) {
+        Eigen::Matrix3Xd source(3, some.size()), target(3, some.size());
+        for (size_t i = 0; i < some.size(); ++i) source.col(Eigen::Index(i)) = from[some[i]], target.col(Eigen::Index(i)) = to[some[i]];
+        Fit fit;
+        if (!((source.colwise() - source.col(0)).norm() > 0 && (target.colwise() - target.col(0)).norm() > 0)) return fit;
+        const Eigen::Matrix4d similarity = Eigen::umeyama(source, target);
+        if (!similarity.allFinite()) return fit;
+        fit.size = similarity.col(0).norm();
+        for (size_t i = 0; i < count; ++i) fit.distances.push_back(((similarity * from[i].homogeneous()).head<3>() - to[i]).norm());
+        std::vector<double> sorted = fit.distances;
+        std::nth_element(sorted.begin(), sorted.begin() + long(count / 2), sorted.end());
+        fit.median = sorted[count / 2];
+        return fit;
+    };
+    // A single false point can spoil a fit to all, but not every fit to three.
+    Fit best;
+    for (size_t i = 0; i < count; ++i)
+        if (Fit fit = fitTo({i, (i + count / 3) % count, (i + 2 * count / 3) % count}); fit.median < best.median) best = std::move(fit);
+    std::vector<size_t> close;
+    for (int round = 0; round < 10 && std::isfinite(best.median); ++round) {
+        std::vector<size_t> next;
+        for (size_t i = 0; i < count; ++i)
+            if (best.distances[i] <= 4 * best.median + 1e-5 * (to[0] - to[count / 2]).norm()) next.push_back(i);
+        if (next == close) break;
+        close = std::move(next);
+        best = fitTo(close);
+    }
+    if (agreeing) {
+        agreeing->assign(count, 0);
+        for (const size_t i : close) (*agreeing)[i] = 1;
+    }
+    return std::isfinite(best.median) ? best.size : 0;
+}
+
+bool fitToRecordedPath(RefinedPoses& refined, const std::vector<FrameData>& frames) {
+    std::vector<Eigen::Vector3d> from, to;
+    std::vector<size_t> places;
+    for (size_t i = 0; i < refined.size(); ++i) {
+        if (!refined[i]) continue;
+        from.push_back(refined[i]->topRightCorner<3, 1>().cast<double>()), to.push_back(frames[i].camera.position.cast<double>());
+        places.push_back(i);
+    }
+    std::vector<uint8_t> agreeing;
+    double size = relativeSize(from, to, &agreeing);
+    if (!(size > 0)) return false;
+    if (std::abs(size - 1) <= 0.02) size = 1;
+    for (const size_t i : places) refined[i]->topRightCorner<3, 1>() *= float(size);
+    RefinedPoses trusted = refined;
+    for (size_t i = 0; i < places.size(); ++i)
+        if (!agreeing[i]) trusted[places[i]].reset();
+    transform(recordedFromRefined(trusted, frames), refined);
+    return true;
 }
 
 void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& frames) {
@@ -40,6 +110,14 @@ void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& fram
         const Eigen::Matrix3f turn = refined[i]->topLeftCorner<3, 3>() * before.topLeftCorner<3, 3>().transpose();
         known.push_back({i, Eigen::Quaternionf(turn).normalized(), (*refined[i] - before).topRightCorner<3, 1>()});
     }
+    // A single record with a false pose says nothing of the frames beside it.
+    auto apart = [&](size_t a, size_t b) { return (known[a].move - known[b].move).norm() + known[a].turn.angularDistance(known[b].turn); };
+    std::vector<Correction> shared;
+    for (size_t k = 0; k < known.size(); ++k) {
+        const bool alone = k > 0 && k + 1 < known.size() && std::min(apart(k - 1, k), apart(k, k + 1)) > falseRecord + 3 * apart(k - 1, k + 1);
+        if (!alone) shared.push_back(known[k]);
+    }
+    known = std::move(shared);
     if (known.empty()) return;
 
     auto next = known.begin();   // the first correction at or behind the frame

@@ -25,6 +25,7 @@ struct ReconstructionSettings {
     int min_views_per_track = 3;
     bool cascade_hashing = false;                ///< the faster matcher, which misses some matches
     bool verbose_ba = false;
+    bool sensor_offset = false;                  ///< the saved depth reads too far up close
 };
 
 }

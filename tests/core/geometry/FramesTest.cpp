@@ -210,25 +210,31 @@ TEST_F(Frames, ResizedCopiesScaleTheIntrinsics) {
     EXPECT_THROW(LoadAllResized(folder.path(), path("small")), std::runtime_error);
 }
 
-TEST_F(Frames, BundlePosesReplaceOnlyWhatTheyPlaced) {
-    std::vector<Eigen::Matrix4f> truth;
-    for (int i = 0; i < 5; ++i) {
-        truth.push_back(pose(float(i), float(i * i) / 4, float(i % 2), float(i) / 5));
-        record(i, flipCameraAxes(truth.back()) * pose(0, 0, 0, 0.1f));  // recorded with a wrong turn
+TEST_F(Frames, BundlePosesBelongToThePhotographs) {
+    std::vector<Eigen::Matrix4f> truth, photographed;
+    for (int i = 0; i < 12; ++i) truth.push_back(pose(float(i) / 2, float(i * i) / 40, float(i % 3), float(i) / 5));
+    // Every other frame has a photograph. One record tells a false place.
+    Eigen::Matrix4f lost = truth[6];
+    lost(0, 3) += 40;
+    for (int i = 0; i < 12; ++i) {
+        record(i, flipCameraAxes(i == 6 ? lost : truth[size_t(i)]), {{"time", i}});
+        if (i % 2 == 0) image("frame_000" + std::string(i < 10 ? "0" : "") + std::to_string(i) + ".jpg"), photographed.push_back(truth[size_t(i)]);
     }
-    image("frame_00000.jpg");
-    bundle(truth, {true, true, false, true, true});
-    auto recorded = LoadAll(folder.path()), frames = LoadAll(folder.path(), "", "", false, true);
-    for (size_t i = 0; i < 5; ++i) {
-        EXPECT_TRUE(frames[i].camera.imagePose.isApprox(i == 2 ? recorded[i].camera.imagePose : truth[i], 1e-3f)) << i;
-        EXPECT_EQ(frames[i].camera.poseVector(), recorded[i].camera.poseVector());
+    bundle(photographed, {true, true, false, true, true, true});
+    const auto recorded = LoadAll(folder.path()), all = LoadAll(folder.path(), "", "", false, true), seen = LoadAll(folder.path(), "", "", true, true);
+    ASSERT_EQ(all.size(), 12u);
+    ASSERT_EQ(seen.size(), 6u);
+    for (size_t i = 0; i < 12; ++i) {
+        EXPECT_EQ(all[i].camera.poseVector(), recorded[i].camera.poseVector());
+        if (i % 2 == 0) { EXPECT_TRUE(all[i].camera.imagePose.isApprox(seen[i / 2].camera.imagePose, 1e-5f)) << i; }
+        EXPECT_LT((all[i].camera.imagePose - truth[i]).norm(), 0.01f) << i;
     }
 
-    bundle(truth, {true, false, false, true, false});  // two don't fix the rotation
-    EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[0].camera.imagePose, recorded[0].camera.imagePose);
-    for (int i = 0; i < 5; ++i) truth[size_t(i)] = pose(float(i), 0, 0), record(i, flipCameraAxes(truth[size_t(i)]) * pose(0, 0, 0, 0.1f));
-    bundle(truth, {true, true, true, true, true});  // nor does a straight line
-    EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[0].camera.imagePose, LoadAll(folder.path())[0].camera.imagePose);
+    photographed.pop_back();
+    bundle(photographed, {true, true, true, true, true});   // of other photographs
+    EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[6].camera.imagePose, recorded[6].camera.imagePose);
+    bundle(std::vector<Eigen::Matrix4f>(6, truth[0]), {true, false, false, true, false, false});   // too few for a size
+    EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[6].camera.imagePose, recorded[6].camera.imagePose);
 }
 
 TEST_F(Frames, SavedPosesAppearTogetherOrNotAtAll) {
