@@ -124,6 +124,9 @@ public:
     static inline Setting<std::string> p3dinRedirectAddress{"p3dinRedirectAddress", std::string()};
     static inline Setting<std::string> scanServerAddress{"scanServerAddress", std::string()};
     static inline Setting<std::string> programAddress{"programAddress", std::string()};
+    /// What tells when to ask the user for the survey, and where the answers go. Nobody is asked unless both are set.
+    static inline Setting<std::string> remoteConfigAddress{"remoteConfigAddress", std::string()};
+    static inline Setting<std::string> surveyDatabaseAddress{"surveyDatabaseAddress", std::string()};
     /// Typed into "Console Passcode", it offers to show the debug console.
     static inline Setting<std::string> consoleAccessCode{"consoleAccessCode", std::string("9164")};
 

@@ -120,6 +120,7 @@ std::string collapsingWhitespace(std::string_view text, std::string_view separat
 }
 
 std::string collapsedWhitespace(std::string_view text) { return collapsingWhitespace(text, " "); }
+std::string sanitizedDashed(std::string_view text) { return collapsingWhitespace(sanitizedFileName(text), "-"); }
 std::string whitespaceToUnderscores(std::string_view text) { return collapsingWhitespace(text, "_"); }
 
 bool containsIgnoringCase(std::string_view text, std::string_view part) {

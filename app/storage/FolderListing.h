@@ -38,6 +38,8 @@ std::string sanitizedFileName(std::string_view text);
 std::string collapsingWhitespace(std::string_view text, std::string_view separator);
 std::string collapsedWhitespace(std::string_view text);
 std::string whitespaceToUnderscores(std::string_view text);
+/// A title as a key: what fits into a file name, its words joined by "-".
+std::string sanitizedDashed(std::string_view text);
 
 /// Whether `part` stands somewhere in `text`, capitals and small letters being the same.
 bool containsIgnoringCase(std::string_view text, std::string_view part);

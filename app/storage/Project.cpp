@@ -6,6 +6,7 @@
 #include "app/storage/RecordMerge.h"
 #include "app/storage/Scan.h"
 #include "core/base/Json.h"
+#include "core/base/Uuid.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -20,7 +21,6 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
-#include <random>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -34,22 +34,6 @@ constexpr double epoch = 978307200;   // seconds from 1970 to 2001, where stored
 bool present(const fs::path& path) {
     std::error_code error;
     return fs::exists(path, error);
-}
-
-bool isUuid(const std::string& text) {
-    if (text.size() != 36) return false;
-    for (size_t i = 0; i < text.size(); ++i)
-        if (i == 8 || i == 13 || i == 18 || i == 23 ? text[i] != '-' : !std::isxdigit(static_cast<unsigned char>(text[i]))) return false;
-    return true;
-}
-
-std::string newUuid() {
-    std::random_device random;
-    std::string text = "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx";
-    for (char& c : text)
-        if (c == 'x') c = "0123456789ABCDEF"[random() % 16];
-        else if (c == 'y') c = "89AB"[random() % 4];
-    return text;
 }
 
 json toJson(const ProjectInfo& info) {
