@@ -47,6 +47,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
         if (!shown) return;
         record.numVertices = int64_t(shown->numVertices()), record.numFaces = int64_t(shown->numFaces());
         record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+        record.editTransform.reset();
     });
     if (!finished) return finished.failure();
     return report;

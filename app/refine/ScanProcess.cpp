@@ -118,7 +118,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const 
     const bool shown = textured || !scan.hasTexturedModel();  // the record counts the best model
     auto finished = run->finish(scan, made, {}, [&](ScanInfo& record) {
         if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
-        if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+        if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
         if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;
     });
     if (!finished) return finished.failure();

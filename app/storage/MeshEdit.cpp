@@ -29,6 +29,7 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
         record.numVertices = int64_t(info.numVerts);
         record.numFaces = int64_t(info.numFaces);
         record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
+        record.editTransform.reset();
     });
     if (!finished) return finished.failure();
     return info;
@@ -52,7 +53,7 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
         const bool recorded = remaining == "export.obj" && record.numVertices_orig > 0 && record.numFaces_orig > 0;
         record.numVertices = recorded ? record.numVertices_orig : int64_t(uint32_t(counts));
         record.numFaces = recorded ? record.numFaces_orig : int64_t(counts >> 32);
-        if (goes("textured_output.obj")) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+        if (goes("textured_output.obj")) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
         if (goes("export_refined.obj")) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
     });
 }

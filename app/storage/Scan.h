@@ -88,9 +88,9 @@ public:
     /// Writes the best model as a point cloud in the format that the extension names, one point for every `voxelSize` metres.
     Result<void> exportPointCloud(const std::filesystem::path& output, float voxelSize) const;
 
-    /// Moves the scan in its world: the poses of all frames, and the models when asked for.
-    /// Everything is prepared aside first; after a failure nothing has moved.
-    Result<void> applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const;
+    /// Moves the whole scan in its world: models, cloud, poses and what the record says of them, all or nothing.
+    /// Its place in a project stays as it looks. Only rigid moves: depth images can't be scaled.
+    Result<void> applyTransform(const Eigen::Matrix4f& transform);
 
 private:
     friend class ScanRun;

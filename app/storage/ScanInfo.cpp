@@ -24,6 +24,7 @@ void eachField(Info& info, Visit visit) {
     visit("meta_notes", info.meta_notes);
     visit("transformToWorldMap", info.transformToWorldMap);
     visit("userTransform", info.userTransform);
+    visit("editTransform", info.editTransform);
     visit("captureMode", info.captureMode);
     visit("captureResolution", info.captureResolution);
     visit("editStatusTexturedModel", info.editStatusTexturedModel);

@@ -28,6 +28,10 @@ struct ScanInfo {
     std::optional<std::string> meta_code, meta_notes;
     Eigen::Matrix4f transformToWorldMap = Eigen::Matrix4f::Identity();  ///< model from the AR session of the saved map
     std::optional<Eigen::Matrix4f> userTransform;     ///< scene of the project from model
+    /// Edited model from captured: how "textured_output.obj" was moved, turned and scaled since it was textured; absent: not
+    /// at all. Everything else of a scan (meshes, cloud, poses, `userOBB`) stays in the captured coordinates: multiply by
+    /// this to show it with the textured model, and by the inverse to bring that model to its true place and size.
+    std::optional<Eigen::Matrix4f> editTransform;
     ScanMode captureMode = ScanMode::Unknown;
     float captureResolution = -1;                     ///< voxel size in metres; -1: not recorded
     EditStatus editStatusTexturedModel = EditStatus::NotEdited;
@@ -37,6 +41,9 @@ struct ScanInfo {
     std::string appVersionString, appBuildString;     ///< of the program that made the record
 
     ScanInfo();
+
+    /// `editTransform`, or the identity.
+    Eigen::Matrix4f editedFromCaptured() const { return editTransform.value_or(Eigen::Matrix4f::Identity()); }
 };
 
 /// Each key counts on its own: what is missing, of another type or out of range reads as not recorded.

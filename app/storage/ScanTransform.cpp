@@ -2,13 +2,20 @@
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
+#include "core/geometry/SimpleCloud.h"
 #include "core/geometry/SimpleMesh.h"
+
+#include <Eigen/LU>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
 
 namespace {
+/// Writes `from`, moved, to the file or folder `to`. What can't be moved because no reader understands it isn't written.
+using Move = Result<void>(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform);
+
 Result<void> moveMesh(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {
     logLine("Apply transform to mesh: " + from.string());
     SimpleMesh mesh;
@@ -18,7 +25,14 @@ Result<void> moveMesh(const fs::path& from, const fs::path& to, const Eigen::Mat
     return {};
 }
 
-/// Moves the pose in a frame's record and keeps all else. A record that no reader understands isn't written.
+Result<void> moveCloud(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {
+    SimpleCloud cloud;
+    if (auto read = cloud.loadCloud(from); !read) return read;
+    cloud.transform(transform);
+    return cloud.save(to);
+}
+
+/// Moves the pose in a frame's record and keeps all else.
 Result<void> moveRecord(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {
     auto record = readJson(from);
     if (!record || !record->is_object()) return {};
@@ -33,38 +47,71 @@ Result<void> moveRecord(const fs::path& from, const fs::path& to, const Eigen::M
         (*record)["frame_index"] = number;
     return writeJson(to, *record);
 }
+
+/// Everything in a scan's folder that lies in its coordinates. Whoever adds such a file adds it here.
+struct Part {
+    const char* folder;
+    const char* begin;   ///< of the file's name
+    const char* end;
+    Move* move;
+};
+constexpr Part parts[] = {
+    {"", "export.obj", "", moveMesh},
+    {"", "textured_output.obj", "", moveMesh},
+    {"", "export_refined.obj", "", moveMesh},
+    {"", "points.ply", "", moveCloud},
+    {"", "frame_", ".json", moveRecord},
+    {"optimized_poses", "frame_", ".json", moveRecord},
+};
+
+/// The same for its record.
+void moveInfo(ScanInfo& info, const Eigen::Matrix4f& transform) {
+    const Eigen::Matrix4f back = transform.inverse();
+    info.transformToWorldMap = transform * info.transformToWorldMap;
+    if (info.editTransform) info.editTransform = transform * *info.editTransform * back;
+    if (info.userTransform) info.userTransform = *info.userTransform * back;   // its place in the project stays
+    if (!info.userOBB) return;
+    auto box = std::make_shared<OrientedBoundingBox>(info.userOBB->points);   // others may show the old one
+    box->applyTransform(transform);
+    info.userOBB = std::move(box);
 }
 
-Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform, bool alsoMeshes) const try {
-    if (!transform.allFinite()) return Failure{"The transform is not finite"};
+struct Moving { std::string name; Move* move; };
+
+std::vector<Moving> filesToMove(const fs::path& scan) {
+    std::vector<Moving> files;
+    for (const Part& part : parts) {
+        if (!*part.end) {
+            if (fs::exists(scan / part.folder / part.begin)) files.push_back({fs::path(part.folder) / part.begin, part.move});
+            continue;
+        }
+        if (!fs::is_directory(scan / part.folder)) continue;
+        for (const fs::directory_entry& entry : fs::directory_iterator(scan / part.folder))
+            if (const std::string name = entry.path().filename(); name.starts_with(part.begin) && name.ends_with(part.end))
+                files.push_back({fs::path(part.folder) / name, part.move});
+    }
+    return files;
+}
+}
+
+Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform) try {
+    if (!isRigid(transform)) return Failure{"A scan can only be moved and turned, up to 5 km"};
     auto run = ScanRun::begin(*this);
     if (!run) return run.failure();
     const fs::path aside = run->folder();
-    std::vector<std::string> names;  // of files to replace, relative to the scan
-    for (const char* name : {"export.obj", "textured_output.obj", "export_refined.obj"}) {
-        if (!alsoMeshes || !fs::exists(url / name)) continue;
-        if (auto moved = moveMesh(url / name, aside / name, transform); !moved) return moved;
-        names.push_back(name);
-    }
-
-    const size_t meshes = names.size();
-    for (const char* folder : {"", "optimized_poses"}) {
-        if (!fs::is_directory(url / folder)) continue;
-        fs::create_directories(aside / folder);
-        for (const fs::directory_entry& entry : fs::directory_iterator(url / folder)) {
-            fs::path name = entry.path().filename();
-            if (name.string().starts_with("frame_") && name.extension() == ".json") names.push_back(folder / name);
-        }
-    }
-    std::vector<Result<void>> outcomes(names.size());
-    parallelFor(names.size(), [&](size_t i) {
-        if (i >= meshes) outcomes[i] = moveRecord(url / names[i], aside / names[i], transform);
-    }, 16);
+    if (auto saved = saveScanInfo(); !saved) return saved;
+    loadScanInfo();   // others may have moved box or model since
+    const std::vector<Moving> files = filesToMove(url);
+    std::vector<Result<void>> outcomes(files.size());
+    for (const Moving& file : files) fs::create_directories((aside / file.name).parent_path());
+    parallelFor(files.size(), [&](size_t i) { outcomes[i] = files[i].move(url / files[i].name, aside / files[i].name, transform); });
     for (const Result<void>& outcome : outcomes)
         if (!outcome) return outcome;
 
-    std::erase_if(names, [&](const std::string& name) { return !fs::exists(aside / name); });
-    return run->finish(names);
+    std::vector<std::string> moved;
+    for (const Moving& file : files)
+        if (fs::exists(aside / file.name)) moved.push_back(file.name);
+    return run->finish(*this, moved, {}, [&](ScanInfo& info) { moveInfo(info, transform); });
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't move the scan \"" + url.string() + "\": " + error.code().message()};
 }

@@ -27,6 +27,7 @@ std::vector<float> numbersOf(const json& record, const char* key) {
     }
     return numbers;
 }
+}
 
 bool isRigid(const Eigen::Matrix4f& pose) {
     constexpr float tolerance = 0.01f, farthest = 5000;  // metres; single precision is too coarse beyond
@@ -34,7 +35,6 @@ bool isRigid(const Eigen::Matrix4f& pose) {
     return (turn.transpose() * turn - Eigen::Matrix3f::Identity()).cwiseAbs().maxCoeff() < tolerance && turn.determinant() > 0 &&
            (pose.row(3) - Eigen::RowVector4f(0, 0, 0, 1)).cwiseAbs().maxCoeff() < tolerance &&
            pose.topRightCorner<3, 1>().cwiseAbs().maxCoeff() < farthest;
-}
 }
 
 Result<FrameRecord> FrameRecord::read(const std::filesystem::path& path) {

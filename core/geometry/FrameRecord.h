@@ -6,6 +6,9 @@
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
 
+/// Whether a transform only turns and moves, by at most 5 km: single precision is too coarse beyond.
+bool isRigid(const Eigen::Matrix4f& transform);
+
 /// What the record of a captured frame, "frame_00000.json", tells. What it lacks, or holds as another kind
 /// or as a number that isn't finite, is empty; its readers have defaults of their own.
 struct FrameRecord {

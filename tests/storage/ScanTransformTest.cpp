@@ -1,7 +1,7 @@
 #include "app/storage/Scan.h"
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
-#include "core/geometry/SimpleObjMesh.h"
+#include "core/geometry/SimpleCloud.h"
 
 #include <gtest/gtest.h>
 
@@ -21,28 +21,46 @@ const std::string triangle = "v 0 0 0\nv 1 0 0\nv 0 0 1\nf 1 2 3\n";
 const std::string identity = "[1,0,0,0, 0,1,0,0, 0,0,1,0, 0,0,0,1]";
 }
 
-TEST_F(ScanTransform, MovesModelsAndBothSetsOfPoses) {
+TEST_F(ScanTransform, MovesAllThatLiesInTheScansCoordinates) {
     write("export.obj", triangle);
+    write("points.ply", "ply\nformat ascii 1.0\nelement vertex 1\nproperty float x\nproperty float y\nproperty float z\nproperty float nx\n"
+                        "property float ny\nproperty float nz\nend_header\n1 0 0 1 0 0\n");
     write("frame_00007.json", R"({"cameraPoseARFrame": )" + identity + R"(, "gpsTime": 5})");
     write("frame_00008.json", "damaged");
     fs::create_directory(folder.path() / "optimized_poses");
     write("optimized_poses/frame_00007.json", R"({"frame_index": 7, "cameraPoseARFrame": )" + identity + "}");
     auto scan = Scan::init(folder.path());
+    scan->scanInfo.emplace();
+    std::array<Eigen::Vector3f, 8> corners;
+    corners.fill(Eigen::Vector3f(1, 0, 0));
+    scan->scanInfo->userOBB = std::make_shared<OrientedBoundingBox>(corners);
+    Eigen::Matrix4f half = Eigen::Vector4f(0.5f, 0.5f, 0.5f, 1).asDiagonal(), place = Eigen::Matrix4f::Identity();
+    place(0, 3) = 7;
+    scan->scanInfo->editTransform = half;
+    scan->scanInfo->userTransform = place;
 
-    ASSERT_TRUE(scan->applyTransform(up, true));
+    // A quarter turn about y, which takes x to -z, then two metres up.
+    Eigen::Matrix4f move;
+    move << 0, 0, 1, 0, 0, 1, 0, 2, -1, 0, 0, 0, 0, 0, 0, 1;
+    ASSERT_TRUE(scan->applyTransform(move));
     for (const char* name : {"frame_00007.json", "optimized_poses/frame_00007.json"}) {
-        EXPECT_EQ(record(name)["cameraPoseARFrame"][7], 2) << name;
+        EXPECT_EQ(record(name)["cameraPoseARFrame"], nlohmann::json({0, 0, 1, 0, 0, 1, 0, 2, -1, 0, 0, 0, 0, 0, 0, 1})) << name;
         EXPECT_EQ(record(name)["frame_index"], 7) << name;
     }
     EXPECT_EQ(record("frame_00007.json")["gpsTime"], 5);
     EXPECT_EQ(read("frame_00008.json"), "damaged");
-    EXPECT_NE(read("export.obj").find("v 1.000 2.000 0.000\n"), std::string::npos);
+    EXPECT_NE(read("export.obj").find("v 0.000 2.000 -1.000\n"), std::string::npos);
+    SimpleCloud cloud;
+    ASSERT_TRUE(cloud.loadCloud(folder.path() / "points.ply"));
+    EXPECT_EQ(cloud.points(), std::vector{Eigen::Vector3d(0, 2, -1)});
+    EXPECT_EQ(cloud.normals(), std::vector{Eigen::Vector3d(0, 0, -1)});
 
-    std::string model = read("export.obj");
-    ASSERT_TRUE(scan->applyTransform(up, false));
-    EXPECT_EQ(read("export.obj"), model);
-    EXPECT_EQ(record("frame_00007.json")["cameraPoseARFrame"][7], 4);
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 4);
+    const ScanInfo info = *Scan::init(folder.path())->scanInfo;
+    EXPECT_EQ(info.userOBB->points[3], Eigen::Vector3f(0, 2, -1));
+    EXPECT_EQ(info.transformToWorldMap, move);
+    EXPECT_EQ(*info.userTransform * move, place);                          // as it looked in its project
+    EXPECT_EQ(*info.editTransform * move, Eigen::Matrix4f(move * half));   // the moved edited model, both ways
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 6);
 }
 
 TEST_F(ScanTransform, AFailureMovesNothing) {
@@ -51,10 +69,13 @@ TEST_F(ScanTransform, AFailureMovesNothing) {
     write("frame_00000.json", R"({"cameraPoseARFrame": )" + identity + "}");
     const std::string before = read("frame_00000.json");
     auto scan = Scan::init(folder.path());
-    EXPECT_FALSE(scan->applyTransform(up, true));
-    up(0, 0) = NAN;
-    EXPECT_FALSE(scan->applyTransform(up, false));
+    EXPECT_FALSE(scan->applyTransform(up));
+    fs::remove(folder.path() / "export_refined.obj");
+    for (float scale : {NAN, 2.0f, -1.0f}) {   // depth can't be scaled, nor seen in a mirror
+        up(0, 0) = scale;
+        EXPECT_FALSE(scan->applyTransform(up));
+    }
     EXPECT_EQ(read("export.obj"), triangle);
     EXPECT_EQ(read("frame_00000.json"), before);
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 3);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
 }
