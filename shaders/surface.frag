@@ -78,7 +78,7 @@ void main() {
     if (direction == 0 ? at < parameters.x : at > parameters.x) base = vec4(mix(base.rgb, vec3(1, 0.15, 0.1), 0.5), base.a * 0.5);
 #elif BOX_CROP
     vec3 inBox = abs((parameterMatrix * vec4(worldPosition, 1)).xyz);
-    if (max(inBox.x, max(inBox.y, inBox.z)) > 0.5) base = vec4(mix(base.rgb, vec3(1, 0.15, 0.1), 0.5), base.a * 0.5);
+    if ((max(inBox.x, max(inBox.y, inBox.z)) > 0.5) == (direction == 0)) base = vec4(mix(base.rgb, vec3(1, 0.15, 0.1), 0.5), base.a * 0.5);
 #elif BANDS
     base *= pow((1 + sin(0.4 + 3.7 * parameters.x + 15 * modelPosition.z)) / 2, 8);
 #endif

@@ -103,6 +103,17 @@ void OrientedBoundingBox::offsetFace(float metres) {
     }
 }
 
+void OrientedBoundingBox::moveFace(int face, float metres, bool mayPass) {
+    constexpr float thinnest = 0.001f;
+    if (face < 0 || face > 5) return;
+    const float thickness = (face > 3 ? heightAxis() : face % 2 ? widthAxis() : lengthAxis()).second, left = thickness + metres;
+    if (!(left >= thinnest) && !(mayPass && left <= -thinnest)) metres = std::min(thinnest, thickness) - thickness;
+    const Vector3 step = faceNormal(face) * metres;
+    if (!step.allFinite()) return;
+    for (int corner : faceCorners[size_t(face)]) points[size_t(corner)] += step;
+    tell();
+}
+
 void OrientedBoundingBox::rotateCornerOrder() {
     std::rotate(points.begin(), points.begin() + 1, points.begin() + 4);
     std::rotate(points.begin() + 4, points.begin() + 5, points.end());

@@ -47,6 +47,9 @@ public:
     void rotate(const Vector3& pivot, const Vector3& axis, float radians);
     /// Pushes every face outward (inward when negative).
     void offsetFace(float metres);
+    /// Moves one face along its normal, outward when positive. It stops a millimetre before the opposite one, since a
+    /// flat box has no axes left; where it `mayPass`, only when it would end right there.
+    void moveFace(int face, float metres, bool mayPass = false);
     /// Renumbers the corners by a quarter turn; the box stays where it is.
     void rotateCornerOrder();
     /// Renumbers the corners so that the length axis points along `direction` as well as it can.

@@ -66,6 +66,8 @@ void OVSCNView::reachAll() {
 Camera OVSCNView::lens() const {
     Camera camera = *pointOfView->camera();
     camera.near = std::min(camera.near, nearest_), camera.far = std::max(camera.far, farthest_);
+    // Such a picture doesn't depend on the distance: what the camera has passed isn't cut open.
+    if (camera.orthographic && farthest_ > 0) camera.near = -farthest_;
     return camera;
 }
 
@@ -119,7 +121,10 @@ Ray OVSCNView::ray(const Vector2f& point) const {
     const float x = (point.x() / size_.x() * 2 - 1) / clip(0, 0), y = (1 - point.y() / size_.y() * 2) / clip(1, 1);
     const Eigen::Matrix3f turn = world.topLeftCorner<3, 3>();
     const Vector3f eye = world.col(3).head<3>();
-    if (pointOfView->camera()->orthographic) return {eye + turn * Vector3f(x, y, 0), (turn * Vector3f(0, 0, -1)).normalized()};
+    if (pointOfView->camera()->orthographic) {   // begins where the picture does
+        const Vector3f direction = (turn * Vector3f(0, 0, -1)).normalized();
+        return {eye + turn * Vector3f(x, y, 0) - direction * farthest_, direction};
+    }
     return {eye, (turn * Vector3f(x, y, -1)).normalized()};
 }
 
@@ -146,7 +151,7 @@ std::vector<Hit> OVSCNView::hitTest(const Vector2f& point) const {
         found.worldNormal = turn.transpose() * hit->normal;
         if (!found.worldNormal.isZero()) found.worldNormal.normalize();
         found.element = hit->element;
-        found.distance = hit->distance;   // the same along both rays
+        found.distance = hit->distance - (orthographic ? farthest_ : 0);   // the same along both rays
         hits.push_back(std::move(found));
     });
     std::stable_sort(hits.begin(), hits.end(), [](const Hit& a, const Hit& b) { return a.distance < b.distance; });

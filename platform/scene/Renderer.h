@@ -25,7 +25,7 @@ enum class Shader {
     SphereCrop,  ///< reddens what a sphere cuts off: x, y, z, radius; outside if `direction` > 0.5
     SphereRim,   ///< only the rim of a surface, as a yellow line
     PlaneCrop,   ///< reddens what a plane cuts off: threshold, axis 0 to 2; above it if `direction` isn't 0
-    BoxCrop,     ///< reddens what lies outside a box, given by `parameterMatrix`: unit cube from world
+    BoxCrop,     ///< reddens what lies outside a box, or inside if `direction` isn't 0; `parameterMatrix`: unit cube from world
     Bands,       ///< bright bands that run along the model's z: time in seconds
 };
 

@@ -31,6 +31,18 @@ TEST(OrientedBoundingBox, FacesHaveAnOutwardFrame) {
     EXPECT_EQ(b.handlePosition(19), V(0, 1, 3));
 }
 
+TEST(OrientedBoundingBox, AMovedFaceNeverLeavesAFlatBox) {
+    struct { float metres; bool mayPass; float width; } cases[] = {
+        {0.5f, false, 1.5f}, {-0.4f, false, 0.6f}, {-1, false, 0.001f}, {-1, true, 0.001f}, {-3, false, 0.001f}, {-3, true, -2}};
+    for (auto [metres, mayPass, width] : cases) {
+        OrientedBoundingBox b = box();
+        b.moveFace(1, metres, mayPass);
+        EXPECT_NEAR((b.points[1] - b.points[0]).x(), width, 1e-5f) << metres << mayPass;
+        EXPECT_EQ(b.points[0], V(0, 0, 0));
+        EXPECT_EQ(b.heightAxis().second, 2);
+    }
+}
+
 TEST(OrientedBoundingBox, TablesAgree) {
     using B = OrientedBoundingBox;
     auto holds = [](const auto& list, int item) { return std::find(list.begin(), list.end(), item) != list.end(); };
