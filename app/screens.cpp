@@ -1,5 +1,6 @@
 #include "app/screens.h"
 
+#include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
 #include "app/share/ExportViewController.h"
 #include "app/share/PointCloudExportController.h"
@@ -14,6 +15,7 @@
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
         {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
+        {"projects", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ProjectsViewController); }},
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) {
             if (scan->scanInfo && !scan->scanInfo->title) scan->scanInfo->title = "Untitled Scan";   // else the viewer would store one
             Shell::get().push(new MeshViewController(scan));

@@ -1,35 +1,15 @@
 #include "app/library/LibraryScreen.h"
 
+#include "app/library/ProjectsViewController.h"
+#include "app/library/ScansViewController.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
 #include "app/storage/FolderListing.h"
 
-#include <QDateTime>
-#include <QLocale>
-#include <QUrl>
-
 namespace fs = std::filesystem;
 
 static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
-
-QString LibraryScreen::relativeDate(Date date) {
-    auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(date.time_since_epoch()).count();
-    QDateTime time = QDateTime::fromMSecsSinceEpoch(milliseconds);
-    int64_t days = time.date().daysTo(QDate::currentDate());
-    QString day = days == 0 ? "Today" : days == 1 ? "Yesterday" : QLocale::c().toString(time.date(), "d MMM yyyy");
-    return day + ", " + time.toString("HH:mm");
-}
-
-QString LibraryScreen::fileVersion(const fs::path& path) {
-    auto date = fileDate(path, FileDateKey::modificationDate);
-    return date ? QString::number(date->time_since_epoch().count()) : "0";
-}
-
-QString LibraryScreen::thumbnail(const fs::path& image) {
-    QString address = "image://scan/" + QString::fromLatin1(QUrl::toPercentEncoding(text(image.string())));
-    return image.empty() ? address : address + "?" + fileVersion(image);
-}
 
 void LibraryScreen::reload() {
     loading_ = true;
@@ -88,6 +68,12 @@ QString LibraryScreen::noDataText() const {
     if (!rows_.all().isEmpty() || loading_) return "";
     if (search_.isEmpty() && !preparing_.isEmpty()) return preparing_;
     return search_.isEmpty() ? QString(kind_.noData) : "No " + title() + " found in search.";
+}
+
+void LibraryScreen::showPage(int page) {
+    if (page == kind_.page || !layer()) return;
+    if (page == projects) layer()->replace(new ProjectsViewController);
+    else layer()->replace(new ScansViewController);
 }
 
 void LibraryScreen::toggleSelectMode() {

@@ -8,7 +8,6 @@
 #include <QPointF>
 #include <QSet>
 
-#include <filesystem>
 #include <memory>
 
 /// What a row of a library shows of a scan or project.
@@ -46,6 +45,8 @@ class LibraryScreen : public Screen {
     Q_PROPERTY(QString title READ title CONSTANT)
     Q_PROPERTY(QString noun READ noun CONSTANT)
     Q_PROPERTY(QString emptyIcon READ emptyIcon CONSTANT)
+    Q_PROPERTY(bool makesNew READ makesNew CONSTANT)
+    Q_PROPERTY(int page READ page CONSTANT)
     Q_PROPERTY(QAbstractListModel* rows READ rows CONSTANT)
     Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY changed)
     Q_PROPERTY(bool selecting READ selecting NOTIFY changed)
@@ -55,6 +56,8 @@ class LibraryScreen : public Screen {
     Q_PROPERTY(int selectedCount READ selectedCount NOTIFY changed)
     Q_PROPERTY(bool loading READ loading NOTIFY changed)
 public:
+    enum Page { scans, projects };
+
     QString view() const override { return "LibraryView"; }
     void appear() override { reload(); }
     bool back() override;   ///< ends the search, then select mode
@@ -65,6 +68,8 @@ public:
     QString title() const { return kind_.title; }
     QString noun() const { return kind_.noun; }
     QString emptyIcon() const { return kind_.emptyIcon; }
+    bool makesNew() const { return kind_.page == projects; }   ///< by a button; scans are captured
+    int page() const { return kind_.page; }
     QAbstractListModel* rows() { return &rows_; }
     QString search() const { return search_; }
     void setSearch(const QString& text);
@@ -77,6 +82,8 @@ public:
     int selectedCount() const { return int(selected_.size()); }
     bool loading() const { return loading_; }
 
+    /// Another list takes this one's place.
+    Q_INVOKABLE void showPage(int page);
     Q_INVOKABLE void toggleSelectMode();
     Q_INVOKABLE void selectAll();
     /// Opens the item, or selects its row in select mode.
@@ -87,6 +94,7 @@ public:
     Q_INVOKABLE void confirmDeleteSelected(QPointF anchor);
     Q_INVOKABLE void showSettings();
 
+    Q_INVOKABLE virtual void makeNew() {}
     Q_INVOKABLE virtual void toggleFavorite(const QString& id) = 0;
     Q_INVOKABLE virtual void rename(const QString& id) = 0;
     Q_INVOKABLE virtual void showActions(const QString& id, QPointF anchor) = 0;
@@ -107,6 +115,7 @@ protected:
     };
     /// What differs between the lists. The functions run on workers.
     struct Kind {
+        Page page;
         const char *title, *noun, *emptyIcon, *noData;
         Loaded (*load)();
         Entry (*entry)(ItemPtr item);
@@ -119,12 +128,6 @@ protected:
     /// Shows what changed in an item's record.
     void refresh(const ItemPtr& item);
     void deleteItems(const QSet<QString>& ids);
-
-    /// "Today, 14:32", "Yesterday, 17:45", "12 Dec 2026, 09:20"
-    static QString relativeDate(std::chrono::system_clock::time_point date);
-    static QString fileVersion(const std::filesystem::path& path);
-    /// Address of a picture file for an Image; an empty path gives the placeholder.
-    static QString thumbnail(const std::filesystem::path& image);
 
 private:
     void refresh();

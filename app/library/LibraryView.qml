@@ -25,13 +25,17 @@ Rectangle {
             height: 46
             Text {
                 id: title
-                anchors.verticalCenter: parent.verticalCenter
+                height: parent.height
+                verticalAlignment: Text.AlignVCenter
                 text: page.screen.title
+                width: Math.min(implicitWidth, buttons.x - 8)
+                fontSizeMode: Text.HorizontalFit
                 color: Theme.text
                 font { pixelSize: Theme.compact ? 28 : 34; weight: Font.Bold; letterSpacing: -0.6 }
             }
             Text {
                 objectName: "summary"
+                visible: width > 60 || page.screen.selecting
                 anchors { left: title.right; leftMargin: 12; right: buttons.left; rightMargin: 8; baseline: title.baseline }
                 fontSizeMode: Text.HorizontalFit
                 minimumPixelSize: 10
@@ -53,6 +57,14 @@ Rectangle {
                     onClicked: Shell.dark = !Shell.dark
                 }
                 IconButton {
+                    objectName: "new"
+                    symbol: "plus"
+                    help: "New project"
+                    ground: Theme.card
+                    visible: page.screen.makesNew && !page.screen.selecting
+                    onClicked: page.screen.makeNew()
+                }
+                IconButton {
                     objectName: "settings"
                     symbol: "gear"
                     help: "Settings"
@@ -68,20 +80,32 @@ Rectangle {
                 }
             }
         }
-        SearchField {
-            id: search
-            objectName: "search"
+        Flow {
             width: parent.width
-            placeholderText: "Search " + page.screen.title
-            text: page.screen.search
-            onTextChanged: {
-                page.screen.search = text
-                list.currentIndex = -1
-                list.positionViewAtBeginning()
+            spacing: 12
+            Segmented {
+                id: pages
+                width: Theme.compact ? parent.width : 220
+                height: 44
+                names: ["Scans", "Projects"]
+                current: page.screen.page
+                onPicked: index => page.screen.showPage(index)
             }
-            Keys.onDownPressed: {
-                list.forceActiveFocus()
-                if (list.count) list.currentIndex = 0
+            SearchField {
+                id: search
+                objectName: "search"
+                width: parent.width - (Theme.compact ? 0 : pages.width + 12)
+                placeholderText: "Search " + page.screen.title
+                text: page.screen.search
+                onTextChanged: {
+                    page.screen.search = text
+                    list.currentIndex = -1
+                    list.positionViewAtBeginning()
+                }
+                Keys.onDownPressed: {
+                    list.forceActiveFocus()
+                    if (list.count) list.currentIndex = 0
+                }
             }
         }
     }

@@ -1,5 +1,6 @@
 #include "app/library/ScansViewController.h"
 
+#include "app/library/CellText.h"
 #include "app/library/Interrupted.h"
 #include "app/library/ScanRecord.h"
 #include "app/share/ExportViewController.h"
@@ -25,14 +26,14 @@ QString measurements(const Scan& scan) {
 }
 
 const LibraryScreen::Kind ScansViewController::kind{
-    "Scans", "scan", "cube-transparent", "No Scans.\nCapture a scan to view in list.", load, entry,
+    scans, "Scans", "scan", "cube-transparent", "No Scans.\nCapture a scan to view in list.", load, entry,
     [](const void* scan) { return static_cast<const Scan*>(scan)->remove(); },
 };
 
 LibraryScreen::Loaded ScansViewController::load() {
-    auto scans = Scan::loadAllScans();
-    std::vector<Entry> entries(scans.size());
-    parallelFor(scans.size(), [&](size_t i) { entries[i] = entry(scans[i]); });
+    auto all = Scan::loadAllScans();
+    std::vector<Entry> entries(all.size());
+    parallelFor(all.size(), [&](size_t i) { entries[i] = entry(all[i]); });
     return {std::move(entries), ""};
 }
 
@@ -60,7 +61,7 @@ LibraryScreen::Entry ScansViewController::entry(ItemPtr item) {
     if (scan->location()) cell.tags << "GPS";
     cell.favorite = info && info->isFavorite == 1;
 
-    cell.thumbnail = thumbnail(scan->thumbnailURL().value_or(fs::path()));
+    cell.thumbnail = thumbnailAddress(scan->thumbnailURL().value_or(fs::path()));
     return {std::move(item), cell};
 }
 

@@ -5,7 +5,7 @@ import Orvalis
 Row {
     id: tags
     property var names: []
-    readonly property var colours: ({ "TEXTURED": Theme.accent, "POINT CLOUD": Theme.good, "GPS": Theme.good, "TRUEDEPTH": "#7C6BF0" })
+    readonly property var colours: ({ "TEXTURED": Theme.accent, "POINT CLOUD": Theme.good, "GPS": Theme.good, "SCANS": "#FF2D55", "TRUEDEPTH": "#7C6BF0" })
     spacing: 6
     Repeater {
         model: tags.names

@@ -25,6 +25,14 @@ ApplicationWindow {
     Component.onCompleted: {
         for (const layer of Shell.layers().slice(1)) presentation.createObject(window, { layer: layer }).open()
     }
+    Loader { id: files; active: false; source: "FileChooserView.qml" }
+    Connections {
+        target: FileChooser
+        function onAsked(title, folder, filter) {
+            files.active = true
+            files.item.open(title, folder, filter)
+        }
+    }
     Shortcut { sequences: [StandardKey.Back, StandardKey.Cancel]; onActivated: Shell.back() }
     Shortcut { sequence: StandardKey.Quit; onActivated: window.close() }
     Overlays {}

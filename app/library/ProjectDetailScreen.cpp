@@ -1,0 +1,81 @@
+#include "app/library/ProjectDetailScreen.h"
+
+#include "app/library/CellText.h"
+#include "app/library/Interrupted.h"
+#include "app/library/ProjectActions.h"
+#include "app/shell/Background.h"
+#include "app/storage/Project.h"
+#include "app/viewer/MeshViewController.h"
+
+namespace fs = std::filesystem;
+
+static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+
+ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
+    State state;
+    const auto opened = Project::init(folder);
+    if (!opened) {
+        state.problem = text(opened.reason());
+        return state;
+    }
+    const Project& project = **opened;
+    state.title = text(project.projectInfo.title.value_or(""));
+    state.thumbnail = thumbnailAddress(project.thumbnailURL().value_or(fs::path()));
+    state.hasReference = project.referenceScan() != nullptr;
+    state.scans = project.mobileScans();
+    for (const auto& scan : state.scans) {
+        const auto& info = scan->scanInfo;
+        state.rows << ProjectScanRow{text(scan->url.string()), info && info->title ? text(*info->title) : "Mobile Capture",
+                                     relativeDate(scan->creationDate),
+                                     thumbnailAddress(scan->thumbnailURL().value_or(fs::path()))};
+    }
+    return state;
+}
+
+void ProjectDetailScreen::refresh() {
+    work("", [folder = project_] { return read(folder); }, [this, load = ++loads_](State state) {
+        if (load != loads_) return;
+        if (!state.problem.isEmpty()) return Shell::get().alert("Alert", state.problem);
+        state_ = std::move(state);
+        loaded_ = true;
+        rows_.assign(state_.rows);
+    });
+}
+
+std::shared_ptr<Scan> ProjectDetailScreen::find(const QString& id) const {
+    for (const auto& scan : state_.scans) if (text(scan->url.string()) == id) return scan;
+    return nullptr;
+}
+
+void ProjectDetailScreen::addScan(QPointF anchor) {
+    auto again = [this] { refresh(); };
+    Shell::get().menu(anchor, {
+        {.text = "Import Reference Scan", .run = [=, this] { showImportReferenceScan(project_, this, again); }, .icon = "graph"},
+        {.text = "Import Mobile Scan", .run = [=, this] { importMobileScans(project_, this, again); }, .icon = "cube"},
+        {.text = "Cancel", .role = Action::Cancel, .icon = "x"},
+    }, "Select Action:");
+}
+
+void ProjectDetailScreen::editTitle() { editProjectTitle(project_, state_.title, this, [this] { refresh(); }); }
+
+void ProjectDetailScreen::openScan(const QString& id) {
+    if (const auto scan = find(id))
+        whenFinished(scan, [](const std::shared_ptr<Scan>& whole) { Shell::get().push(new MeshViewController(whole)); });
+}
+
+void ProjectDetailScreen::deleteScan(const QString& id) {
+    const auto scan = find(id);
+    if (!scan) return;
+    auto remove = [=, this] {
+        runWithHud("Deleting", [folder = project_, scan](const Job&) -> Result<void> {
+            const auto opened = Project::init(folder);
+            if (!opened) return opened.failure();
+            return (*opened)->removeScan(*scan);
+        }, [guard = QPointer(this)](const Result<void>& removed) {
+            if (!removed) Shell::get().alert("Alert", "Error removing scan\n" + text(removed.reason()));
+            if (guard) guard->refresh();
+        }, /*cancellable*/ false);
+    };
+    Shell::get().alert("Delete Scan?", "All scan data will be removed.\nYou cannot undo this action.",
+                       {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = remove, .role = Action::Destructive}});
+}

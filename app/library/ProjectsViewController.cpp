@@ -1,0 +1,103 @@
+#include "app/library/ProjectsViewController.h"
+
+#include "app/library/CellText.h"
+#include "app/library/ProjectActions.h"
+#include "app/library/ProjectDetailScreen.h"
+#include "app/shell/Background.h"
+#include "app/shell/Events.h"
+#include "app/storage/AppSettings.h"
+#include "core/base/Parallel.h"
+
+namespace fs = std::filesystem;
+
+static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+
+const LibraryScreen::Kind ProjectsViewController::kind{
+    projects, "Projects", "project", "stack", "No Projects.\nTap '+' to create a new project.", load, entry,
+    [](const void* project) { return static_cast<const Project*>(project)->remove(); },
+};
+
+LibraryScreen::Loaded ProjectsViewController::load() {
+    std::vector<std::string> unreadable;
+    auto all = Project::loadAllProjects(&unreadable);
+    Loaded loaded{std::vector<Entry>(all.size()), ""};
+    parallelFor(all.size(), [&](size_t i) { loaded.entries[i] = entry(all[i]); });
+    for (const std::string& sentence : unreadable) loaded.problem += (loaded.problem.isEmpty() ? "" : "\n") + text(sentence);
+    return loaded;
+}
+
+LibraryScreen::Entry ProjectsViewController::entry(ItemPtr item) {
+    const auto project = std::static_pointer_cast<Project>(item);
+    const ProjectInfo& info = project->projectInfo;
+    LibraryCell cell;
+    cell.id = text(project->url.string());
+    cell.version = fileVersion(project->url);
+    cell.date = cell.title = relativeDate(info.creationDate);
+    if (info.title) {
+        cell.title = cell.name = text(*info.title);
+        if (!AppUI::isPhone()) cell.path = "path: " + text(project->url.filename().string());
+    }
+    cell.info = QString::number(info.scanReferences.size()) + " Scans";
+    if (project->referenceScan()) cell.tags << "REFERENCE";
+    if (!project->mobileCaptureReferences().empty()) cell.tags << "SCANS";
+    for (const auto& scan : project->allScans())
+        if (scan->location() && !cell.tags.contains("GPS")) cell.tags << "GPS";
+    cell.favorite = info.isFavorite;
+    cell.thumbnail = thumbnailAddress(project->thumbnailURL().value_or(fs::path()));
+    return {std::move(item), cell};
+}
+
+void ProjectsViewController::open(const ItemPtr& item) {
+    Shell::get().push(new ProjectDetailScreen(std::static_pointer_cast<Project>(item)->url));
+}
+
+void ProjectsViewController::makeNew() {
+    Shell::get().ask("Enter Project Title", "", "", "Ok", [this](const QString& given) {
+        const auto made = Project::createNew(collapsedWhitespace(sanitizedFileName(given.toStdString())));
+        if (!made) return Shell::get().alert("Alert", "Error creating project\n" + text(made.reason()));
+        reload();
+    });
+}
+
+void ProjectsViewController::toggleFavorite(const QString& id) {
+    logEvent("favorite_project");
+    const auto project = this->project(id);
+    if (!project) return;
+    project->projectInfo.isFavorite = !project->projectInfo.isFavorite;
+    if (auto saved = project->save(); !saved) Shell::get().alert("Alert", text(saved.reason()));
+    refresh(project);
+}
+
+void ProjectsViewController::rename(const QString& id) {
+    if (const auto project = this->project(id))
+        editProjectTitle(project->url, text(project->projectInfo.title.value_or("")), this, [this] { reload(); });
+}
+
+void ProjectsViewController::duplicate(const QString& id) {
+    const auto project = this->project(id);
+    if (!project) return;
+    runWithHud("Duplicating", [project](const Job& job) { return project->duplicate(job); }, [this](const Result<fs::path>& copy) {
+        if (!copy && copy.reason() != "Cancelled") Shell::get().alert("Alert", "Error duplicating project\n" + text(copy.reason()));
+        reload();
+    });
+}
+
+void ProjectsViewController::showActions(const QString& id, QPointF anchor) {
+    const auto project = this->project(id);
+    if (!project || selecting()) return;
+    auto again = [this] { reload(); };
+    Shell::get().menu(anchor, {
+        {.text = "Open", .run = [=, this] { tap(id); }, .icon = "stack"},
+        {.text = "Edit Title", .run = [=, this] { rename(id); }, .icon = "pencil-simple"},
+        {.text = "Import Reference Scan", .run = [=, this] { showImportReferenceScan(project->url, this, again); }, .icon = "graph"},
+        {.text = "Import Mobile Scan", .run = [=, this] { importMobileScans(project->url, this, again); }, .icon = "cube"},
+        {.text = "Duplicate Project", .run = [=, this] { duplicate(id); }, .icon = "copy"},
+        {.text = "Delete Project", .run = [=, this] { showDeleteOptions(id); }, .role = Action::Destructive, .icon = "trash"},
+    }, "Select Action:");
+}
+
+void ProjectsViewController::showDeleteOptions(const QString& id) {
+    Shell::get().alert("Delete Project", "Choose what data to delete",
+                       {{.text = "All Data", .run = [=, this] { deleteItems({id}); }, .role = Action::Destructive},
+                        {.text = "Cancel", .role = Action::Cancel}});
+}
