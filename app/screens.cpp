@@ -8,6 +8,7 @@
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
 #include "app/shell/UnsupportedDeviceScreen.h"
+#include "app/survey/SurveyView.h"
 #include "app/viewer/MeshViewController.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "core/base/Log.h"
@@ -30,6 +31,7 @@ const std::vector<NamedScreen>& namedScreens() {
         }},
         {"settings", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SettingsViewController); }},
         {"controls", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ControlsScreen); }},
+        {"survey", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SurveyView(defaultSurvey()), Layer::FullScreen); }},
         {"unsupported", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(false); }},
     };
     return all;

@@ -6,6 +6,7 @@
 #include "app/shell/SettingsViewController.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/UnitsUtils.h"
+#include "app/survey/SurveyInvitation.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "app/viewer/ToolsViewController.h"
 #include "core/base/Parallel.h"
@@ -107,6 +108,7 @@ MeshViewController::~MeshViewController() = default;
 void MeshViewController::appear() {
     // Back from another screen: what is shown stays until its own file changes.
     const auto type = model_ ? model_->type : BestModel;
+    if (loads_ == 0) offerSurvey(this, [this] { return !tool_; });
     if (loads_ == 0 || (!loading_ && version_ != modelVersion(*currentScan_, type))) loadScan(type);
     Q_EMIT changed();
 }

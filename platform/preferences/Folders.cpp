@@ -68,7 +68,9 @@ fs::path userPath(const std::string& typed) {
 
 fs::path cacheFolder() { return configured("XDG_CACHE_HOME", homeFolder() / ".cache") / "orvalis"; }
 
-fs::path applicationsFolder() { return configured("XDG_DATA_HOME", homeFolder() / ".local" / "share") / "applications"; }
+static fs::path dataHome() { return configured("XDG_DATA_HOME", homeFolder() / ".local" / "share"); }
+fs::path dataFolder() { return dataHome() / "orvalis"; }
+fs::path applicationsFolder() { return dataHome() / "applications"; }
 
 Result<fs::path> socketsFolder() {
     // Without a session's own folder there is a shared one, where others may have been first.

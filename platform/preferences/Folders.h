@@ -19,6 +19,9 @@ std::filesystem::path downloadsFolder();
 /// A folder as the user typed it: "~" and relative paths begin at home.
 std::filesystem::path userPath(const std::string& typed);
 
+/// What the program keeps for the user beside scans and settings.
+std::filesystem::path dataFolder();
+
 /// What can be fetched or made again.
 std::filesystem::path cacheFolder();
 

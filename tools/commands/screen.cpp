@@ -1,5 +1,6 @@
 #include "app/library/FirstScan.h"
 #include "app/library/Interrupted.h"
+#include "app/survey/SurveyHelper.h"
 #include "app/screens.h"
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
@@ -87,6 +88,7 @@ bool openWindow() {
     window.show();
     makeFirstScan();
     finishInterruptedRecordings();
+    SurveyHelper::sendKeptSurveys();
     window.run();
     return true;
 }
