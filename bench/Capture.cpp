@@ -68,7 +68,7 @@ void run() {
         Silent view;
         ViewController controller(std::make_unique<ar::Session>(std::move(prepared), 1), view);
         controller.scanModeSelected(mode);
-        controller.renderer.setViewer({[](const ar::Frame&) { return true; }, [](const Pixels8&, const ar::Frame&) {}});
+        controller.renderer.setViewer({[](const ar::Frame&) { return true; }, [](const view3d::Picture&, const ar::Frame&) {}});
         controller.viewWillAppear();
         SessionDriver driver(controller, {.live = true, .checksDisk = false});
         MainQueue& queue = MainQueue::shared();

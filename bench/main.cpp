@@ -8,6 +8,7 @@
 
 extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
+extern const Benchmark livePicture;
 extern const Benchmark captureAtPace;
 extern const Benchmark meshFiles;
 extern const Benchmark poses;
@@ -24,6 +25,7 @@ const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
         exportFiles,
         liveFusion,
+        livePicture,
         captureAtPace,
         meshFiles,
         poses,

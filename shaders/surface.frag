@@ -37,7 +37,7 @@ void main() {
     if (dot(off, off) > 1) discard;
 #endif
     vec4 base = color;
-#if COLORS
+#if COLORS && !WIRES
     base *= vertexColor;
 #endif
 #if TEXTURE && !GROUND
@@ -79,6 +79,20 @@ void main() {
 #elif BOX_CROP
     vec3 inBox = abs((parameterMatrix * vec4(worldPosition, 1)).xyz);
     if ((max(inBox.x, max(inBox.y, inBox.z)) > 0.5) == (direction == 0)) base = vec4(mix(base.rgb, vec3(1, 0.15, 0.1), 0.5), base.a * 0.5);
+#elif WIRES
+    // Pixels to the nearest edge. Thin triangles have faint edges, or they would run together.
+    vec3 step = fwidth(vertexColor.rgb), away = vertexColor.rgb / max(step, 1e-6);
+    float near = min(away.x, min(away.y, away.z)), thin = 1 / max(step.x, max(step.y, step.z));
+    float line = clamp(1.2 - near, 0, 1) * smoothstep(3.0, 22.0, thin) * color.a;
+    float facing = 0.55 + 0.45 * abs(normalize(viewNormal).z);
+    float alpha = line + parameters.a * (1 - line);
+    base = vec4((color.rgb * line + parameters.rgb * facing * parameters.a * (1 - line)) / max(alpha, 1e-4), alpha);
+#elif SQUARES
+    vec3 facing = abs(normalize(modelNormal)), at = worldPosition / parameters.x, step = max(fwidth(at), 1e-5);
+    vec3 lines = clamp(1.2 - abs(fract(at - 0.5) - 0.5) / step, 0, 1) * clamp(0.5 / step - 1, 0, 1) * smoothstep(0.9, 0.75, facing);
+    float line = max(lines.x, max(lines.y, lines.z)) * parameters.y, tint = color.a * (1 - line);
+    float shade = 0.35 + 0.75 * pow(abs(normalize(viewNormal).z), 1.5);
+    base = vec4((vec3(line) + color.rgb * shade * tint) / max(line + tint, 1e-4), line + tint);
 #elif BANDS
     base *= pow((1 + sin(0.4 + 3.7 * parameters.x + 15 * modelPosition.z)) / 2, 8);
 #endif

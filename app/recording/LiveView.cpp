@@ -11,6 +11,7 @@
 namespace {
 constexpr double usualShape = 4 / 3.;            // of the picture, until there is one
 constexpr float focalLength = 1446.f / 1440;     // of the sensor, in heights of its picture
+constexpr double mostPixels = 1.2e6;             // that are drawn 30 times a second
 constexpr double reach = 90;                     // points that two fingers move for the full pace
 }
 
@@ -30,7 +31,7 @@ void LiveView::setScreen(LiveScreen* screen) {
     if (watching_) *std::exchange(watching_, nullptr) = false;
     if (screen_) screen_->live().controller().renderer.setViewer({});
     screen_ = screen;
-    if (screen) watch();
+    if (screen) resize(), watch();
     Q_EMIT screenChanged();
 }
 
@@ -39,22 +40,24 @@ void LiveView::setScreen(LiveScreen* screen) {
 void LiveView::watch() {
     watching_ = std::make_shared<bool>(true);
     auto waiting = std::make_shared<std::atomic<bool>>(false);   // no more than one picture is on its way
-    screen_->live().controller().renderer.setViewer({[=](const ar::Frame&) { return !*waiting; }, [=, this, watching = watching_](const Pixels8& rgb, const ar::Frame&) {
+    screen_->live().controller().renderer.setViewer({[=](const ar::Frame&) { return !*waiting; }, [=, this, watching = watching_](view3d::Picture picture, const ar::Frame& frame) {
         *waiting = true;
-        QImage image = QImage(rgb.data.data(), rgb.width, rgb.height, rgb.width * 3, QImage::Format_RGB888).convertToFormat(QImage::Format_RGB32);
-        MainQueue::shared().post([=, this] {
+        auto* bytes = new std::vector<uint8_t>(std::move(picture.bgra));
+        QImage image(bytes->data(), picture.width, picture.height, QImage::Format_RGB32, [](void* owned) { delete static_cast<std::vector<uint8_t>*>(owned); }, bytes);
+        MainQueue::shared().post([=, this, time = frame.time] {
             *waiting = false;
-            if (*watching) show(image);
+            if (*watching) show(image, time);
         });
     }});
 }
 
-void LiveView::show(QImage image) {
-    const bool moved = image.size() != image_.size();
+void LiveView::show(QImage image, double time) {
+    const bool first = image_.isNull();
     image_ = std::move(image);
     fresh_ = true;
     update();
-    if (moved) Q_EMIT pictureChanged();
+    if (first) Q_EMIT pictureChanged();
+    Q_EMIT pictureShown(time);
     ++pictures_;
     const double now = monotonicTime();
     if (now - counted_ < 1) return;
@@ -65,19 +68,28 @@ void LiveView::show(QImage image) {
 
 void LiveView::setFull(bool full) {
     if (std::exchange(full_, full) == full) return;
-    update();
+    resize();
     Q_EMIT fullChanged();
-    Q_EMIT pictureChanged();
 }
 
 void LiveView::geometryChange(const QRectF& now, const QRectF& before) {
     QQuickItem::geometryChange(now, before);
+    resize();
+}
+
+void LiveView::resize() {
+    const QRectF place = full_ ? boundingRect() : picture();
+    if (screen_ && window() && !place.isEmpty()) {
+        const double pixels = window()->effectiveDevicePixelRatio(), scale = std::min(pixels, std::sqrt(mostPixels / (place.width() * place.height())));
+        screen_->live().controller().renderer.viewport = ImageSize{std::max(1, int(std::lround(place.width() * scale))), std::max(1, int(std::lround(place.height() * scale)))};
+    }
     update();
     Q_EMIT pictureChanged();
 }
 
 QRectF LiveView::picture() const {
-    const double shape = image_.isNull() ? usualShape : double(image_.width()) / image_.height();
+    const ar::FramePtr frame = screen_ ? screen_->live().controller().session->currentFrame() : nullptr;
+    const double shape = frame && frame->imageHeight ? double(frame->imageWidth) / frame->imageHeight : usualShape;
     const double wide = full_ ? std::max(width(), height() * shape) : std::min(width(), height() * shape);
     return {(width() - wide) / 2, (height() - wide / shape) / 2, wide, wide / shape};
 }
@@ -95,7 +107,12 @@ QSGNode* LiveView::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
         fresh_ = true;
     }
     if (std::exchange(fresh_, false)) node->setTexture(window()->createTextureFromImage(image_, QQuickWindow::TextureIsOpaque));
-    node->setRect(picture());
+    // It fills its place, and is cut there; while that changes, the old picture is cut to the new shape.
+    const QRectF place = full_ ? boundingRect() : picture();
+    const double wide = std::min<double>(image_.width(), image_.height() * place.width() / std::max(1., place.height()));
+    const double high = std::min<double>(image_.height(), image_.width() * place.height() / std::max(1., place.width()));
+    node->setRect(place);
+    node->setSourceRect({(image_.width() - wide) / 2, (image_.height() - high) / 2, wide, high});
     return node;
 }
 

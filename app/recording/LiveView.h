@@ -28,7 +28,7 @@ class LiveView : public QQuickItem {
     QML_ELEMENT
     Q_PROPERTY(LiveScreen* screen READ screen WRITE setScreen NOTIFY screenChanged)
     Q_PROPERTY(bool full READ full WRITE setFull NOTIFY fullChanged)                    ///< fills the item, and crops; else the whole picture shows
-    Q_PROPERTY(QRectF picture READ picture NOTIFY pictureChanged)                       ///< where it lies on the item
+    Q_PROPERTY(QRectF picture READ picture NOTIFY pictureChanged)                       ///< where all of it lies on the item, or beyond
     Q_PROPERTY(bool hasPicture READ hasPicture NOTIFY pictureChanged)
     Q_PROPERTY(double picturesPerSecond READ picturesPerSecond NOTIFY rateChanged)      ///< new ones, of the last second
 public:
@@ -49,6 +49,7 @@ Q_SIGNALS:
     void pictureChanged();
     void rateChanged();
     void doubleTapped();
+    void pictureShown(double time);   ///< of a frame of that time on the session's clock
     void steered();   ///< the first touch of a key, mouse or finger, and each one after
 
 protected:
@@ -66,7 +67,8 @@ protected:
 
 private:
     void watch();
-    void show(QImage image);
+    void resize();
+    void show(QImage image, double time);
     void key(QKeyEvent* event, bool down);
     void look(QPointF moved);
     void letGo();

@@ -3,8 +3,8 @@
 #include "app/storage/AppSettings.h"
 #include "core/Fusion/Fusion.h"
 #include "core/base/Log.h"
-#include "core/base/Parallel.h"
 #include "core/geometry/PoseFiles.h"
+#include "platform/ar/CameraPicture.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -82,48 +82,40 @@ void Renderer::finish() {
 
 void Renderer::draw(const ar::FramePtr& frame) {
     const auto viewer = get(viewer_);
-    std::unique_ptr<Canvas> canvas;
+    std::optional<view3d::Frame> drawing;
     const MeshVizMode mode = vizMode;
     const auto points = mode == MeshVizMode::pointCloud ? particles() : nullptr;
     if (mode != MeshVizMode::voxels && !points) tweenedRgbLightness = tweenedRgbLightness + (rgbLightness - tweenedRgbLightness) * 0.015f;
-    if (viewer && viewer->wants(*frame)) {
-        Eigen::Matrix3f k = frame->intrinsics;
-        const float sx = float(viewportWidth) / float(frame->imageWidth), sy = float(viewportHeight) / float(frame->imageHeight);
-        k(0, 0) *= sx, k(1, 1) *= sy;
-        k(0, 2) = (k(0, 2) + 0.5f) * sx - 0.5f, k(1, 2) = (k(1, 2) + 0.5f) * sy - 0.5f;
-        canvas = std::make_unique<Canvas>(viewportWidth, viewportHeight, k, frame->worldFromCamera);
-        if (!points)
-            if (auto colour = frame->colour(viewportWidth)) canvas->setCamera(*colour, tweenedRgbLightness);
+    if (viewer && viewer->wants && viewer->wants(*frame)) {
+        const ImageSize size = viewport;
+        drawing = ar::cameraPicture(*frame, size.width, size.height);
+        if (points) drawing->backdrop.clear();
     }
-    if (mode == MeshVizMode::voxels) drawVoxels(canvas.get(), frame);
-    else if (points) drawPointCloud(*points, canvas.get(), *frame);
-    else drawWorldMeshes(canvas.get(), *frame);
+    view3d::Frame* picture = drawing ? &*drawing : nullptr;
+    if (mode == MeshVizMode::voxels) drawVoxels(picture, frame);
+    else if (points) drawPointCloud(*points, picture, *frame);
+    else drawWorldMeshes(picture, *frame);
     ++frameIndex_;
-    if (canvas) viewer->shows(canvas->image, *frame);
+    if (!picture) return;
+    auto drawn = view3d::Renderer::shared().draw(std::move(*drawing));
+    if (drawn) viewer->shows(std::move(*drawn), *frame);
 }
 
-void Renderer::drawReferences(Canvas& canvas) const {
-    if (auto cloud = mergeCloud(); cloud && !cloud->isHidden)
-        canvas.drawPoints(cloud->mesh.numVertices(), [&](size_t i, Canvas::Point& point) {
-            const Eigen::Vector3f p(&cloud->mesh.positions[i * 3]);
-            point = {cloud->transform.topLeftCorner<3, 3>() * p + cloud->transform.block<3, 1>(0, 3), cloud->color};
-            return true;
-        }, 6);
-    if (auto mesh = mergeMesh(); mesh && !mesh->isHidden)
-        canvas.drawMesh(mesh->mesh.positions, mesh->mesh.indices, mesh->transform, {.tint = 0.45f, .shaded = true, .lines = 0.5f, .lineColour = mesh->color});
+void Renderer::drawReferences(view3d::Frame& picture) const {
+    for (const auto& reference : {mergeCloud(), mergeMesh()})
+        if (reference && !reference->isHidden) Overlay::addReference(picture, *reference);
 }
 
-void Renderer::drawWorldMeshes(Canvas* canvas, const ar::Frame& frame) {
+void Renderer::drawWorldMeshes(view3d::Frame* picture, const ar::Frame& frame) {
     const bool empties = shouldReset.exchange(false) || (recordingState == RecordingState::waitingToRecord && frameIndex_ % 10 == 0);
     if (auto ring = empties ? particles() : nullptr) ring->clear();
-    if (!canvas) return;
-    drawReferences(*canvas);
+    if (!picture) return;
+    picture->veil = {0.03f, 0.04f, 0.06f, 0.78f * (1 - tweenedRgbLightness)};   // dark, but people still see where they go
+    drawReferences(*picture);
     if (recordingState != RecordingState::recording) return;
     const auto mesh = mergeMesh();
-    const bool shaded = vizMode == MeshVizMode::phong && !(mesh && !mesh->isHidden);
-    const Canvas::Look look = shaded ? Canvas::Look{.colour = {0.62f, 0.36f, 0.94f}, .tint = 0.62f, .shaded = true}
-                                     : Canvas::Look{.lines = 0.55f};
-    for (const auto& anchor : frame.meshAnchors) canvas->drawMesh(anchor->vertices, anchor->faces, anchor->transform, look);
+    const bool squares = vizMode == MeshVizMode::phong && !(mesh && !mesh->isHidden);
+    overlay_.addSurface(*picture, frame, squares ? Overlay::Look::Squares : Overlay::Look::Wires);
 }
 
 // ---- points
@@ -178,17 +170,10 @@ void Renderer::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
     if (auto recorder = get(recorder_); recorder && recorder->sampled) recorder->sampled(std::move(particles));
 }
 
-void Renderer::drawPointCloud(PointRing& ring, Canvas* canvas, const ar::Frame& frame) {
+void Renderer::drawPointCloud(PointRing& ring, view3d::Frame* picture, const ar::Frame& frame) {
     if (shouldReset.exchange(false)) ring.clear();
     if (recordingState == RecordingState::recording && shouldAccumulate(ring, frame)) accumulatePoints(ring, frame);
-    if (!canvas) return;
-    const auto particles = ring.points();
-    canvas->drawPoints(particles.size(), [&](size_t i, Canvas::Point& point) {
-        const ParticleUniforms& particle = particles[i];
-        if (particle.confidence < 1 || particle.depth > 10) return false;
-        point = {Eigen::Vector3f(particle.position), Eigen::Vector3f(particle.color)};
-        return true;
-    }, 0.012f * frame.intrinsics(0, 0) * float(viewportWidth) / float(frame.imageWidth));
+    if (picture) overlay_.addPoints(*picture, ring);
 }
 
 // ---- fusion
@@ -266,38 +251,36 @@ void Renderer::runSaliency(const ar::FramePtr& frame) {
     });
 }
 
-void Renderer::drawLimits(Canvas& canvas, const ar::Frame& frame) const {
+void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) const {
     // Before there is a surface: what lies too far away, or beside the disc or the box, is shown pale.
     const ar::FrameContent::Depth* measured = frame.depth();
     if (!measured) return;
-    const DepthPixels pixels(frame, *measured);
     const bool dense = fusionMode == FusionMode::KinectFusion;
     const float disc = depthMaskMode() == DepthMaskModeCenter ? 0.2f : -1;
     const Eigen::Vector3f half = volume_size.cast<float>() * voxel_size / 2;
-    Pixels8& image = canvas.image;
-    parallelFor(size_t(image.height), [&](size_t row) {
-        for (int x = 0; x < image.width; ++x) {
-            const float u = (float(x) + 0.5f) / float(image.width), v = (float(row) + 0.5f) / float(image.height);
-            int dx, dy;
-            bool inside = pixels.find(u * float(frame.imageWidth), v * float(frame.imageHeight), dx, dy);
-            const float d = inside ? measured->metres.at(dx, dy) : 0;
+    const DepthPixels pixels(frame, *measured);
+    Pixels8 pale(measured->metres.width, measured->metres.height, 4, 185);
+    for (int y = 0; y < pale.height; ++y)
+        for (int x = 0; x < pale.width; ++x) {
+            const float u = (float(x) + pixels.shift) / pixels.sx - pixels.shift, v = (float(y) + pixels.shift) / pixels.sy - pixels.shift;
+            const float d = measured->metres.at(x, y);
+            float outside;   // metres, or a share of the picture
             if (dense) {
                 // The volume begins half its depth in front of the camera.
-                const Eigen::Vector3f place = toWorld(frame, u * float(frame.imageWidth), v * float(frame.imageHeight), d) - frame.worldFromCamera.block<3, 1>(0, 3);
-                const Eigen::Vector3f local = frame.worldFromCamera.topLeftCorner<3, 3>().transpose() * place + Eigen::Vector3f(0, 0, half.z());
-                inside = (local.cwiseAbs().array() <= half.array()).all();
+                const Eigen::Vector3f place = frame.worldFromCamera.topLeftCorner<3, 3>().transpose() * (toWorld(frame, u, v, d) - frame.worldFromCamera.block<3, 1>(0, 3));
+                outside = ((place + Eigen::Vector3f(0, 0, half.z())).cwiseAbs() - half).maxCoeff();
             } else {
-                inside = d > 0 && d <= maxDepth_ && (disc < 0 || std::hypot(u - 0.5f, v - 0.5f) <= disc);
+                outside = d > 0 ? d - maxDepth_ : 1;
+                if (disc >= 0) outside = std::max(outside, std::hypot(u / float(frame.imageWidth) - 0.5f, v / float(frame.imageHeight) - 0.5f) - disc);
             }
-            if (inside) continue;
-            uint8_t* pixel = &image.at(x, int(row));
-            const int grey = (pixel[0] + pixel[1] + pixel[2]) / 3;
-            for (int k = 0; k < 3; ++k) pixel[k] = uint8_t((grey + 2 * 170) / 3);
+            pale.at(x, y, 3) = uint8_t(170 * std::clamp(outside / 0.02f + 0.5f, 0.f, 1.f));   // a soft border
         }
-    }, 16);
+    view3d::DrawItem item = ar::overCamera(frame, std::make_shared<view3d::Texture>(std::move(pale), 1));
+    item.material.translucent = true;
+    picture.backdrop.push_back(std::move(item));
 }
 
-void Renderer::drawVoxels(Canvas* canvas, const ar::FramePtr& frame) {
+void Renderer::drawVoxels(view3d::Frame* picture, const ar::FramePtr& frame) {
     if (recordingState == RecordingState::recording && frame->content->hasDepth()) {
         const double elapsed = (frame->time - lastIntegrationTime_) * 1000;
         if (elapsed >= integrationIntervalMs_ || elapsed < 0) {
@@ -305,25 +288,19 @@ void Renderer::drawVoxels(Canvas* canvas, const ar::FramePtr& frame) {
             integrateFrame(frame);
         }
     }
-    if (!canvas) return;
+    if (!picture) return;
     if (auto engine = fusion()) {
         engine->surfacePrediction(frame->worldFromCamera);
         engine->finish();   // the picture must fit this frame
-        const Pixels8 seen = predictedPicture(*engine);
-        if (!seen.empty()) {
-            const Pixels8 over = resized(seen, canvas->image.width, canvas->image.height);
-            parallelFor(over.data.size() / 4, [&](size_t i) {
-                const int alpha = over.data[i * 4 + 3];
-                for (size_t k = 0; k < 3; ++k) {
-                    uint8_t& pixel = canvas->image.data[i * 3 + k];
-                    pixel = uint8_t((pixel * (255 - alpha) + over.data[i * 4 + k] * alpha) / 255);
-                }
-            }, 16384);
+        if (Pixels8 seen = predictedPicture(*engine); !seen.empty()) {
+            view3d::DrawItem item = ar::overCamera(*frame, std::make_shared<view3d::Texture>(std::move(seen), 1));
+            item.material.translucent = true, item.opacity = 0.82f;   // the thing's own colours tell where one is
+            picture->backdrop.push_back(std::move(item));
         }
     } else {
-        drawLimits(*canvas, *frame);
+        drawLimits(*picture, *frame);
     }
-    if (fusionMode == FusionMode::Kovrin) drawReferences(*canvas);
+    if (fusionMode == FusionMode::Kovrin) drawReferences(*picture);
 }
 
 }

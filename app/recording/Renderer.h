@@ -1,7 +1,6 @@
 #pragma once
 
-#include "app/recording/Canvas.h"
-#include "app/recording/PointRing.h"
+#include "app/recording/Overlay.h"
 #include "core/Fusion/OVFusion.h"
 #include "core/geometry/SimpleMesh.h"
 #include "platform/ar/Frame.h"
@@ -13,14 +12,6 @@
 #include <mutex>
 
 namespace capture {
-
-/// An earlier scan's mesh or cloud shown in place during a capture.
-struct Reference {
-    SimpleObjMesh mesh;   ///< without faces: a cloud
-    Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();   ///< session from mesh
-    Eigen::Vector3f color{1, 1, 1};
-    std::atomic<bool> isHidden = false;
-};
 
 /// The live view of a capture, and the engines that grow with it: every refresh it feeds the current frame to
 /// the fusion or the point cloud of a running recording, and draws what was captured over the camera image.
@@ -44,7 +35,7 @@ public:
     Eigen::Vector3i volume_size{512, 400, 512};
     std::atomic<float> rgbLightness = 1, tweenedRgbLightness = 1;
     std::atomic<bool> shouldReset = false;
-    int viewportWidth = 960, viewportHeight = 720;   ///< pixels of the picture; set before drawing starts
+    std::atomic<ImageSize> viewport = ImageSize{960, 720};   ///< pixels of the picture, which the camera image fills
 
     int confidenceThreshold() const { return confidenceThreshold_; }
     void setConfidenceThreshold(int confidence);
@@ -84,7 +75,7 @@ public:
     /// Who looks at the view. Both are called on the drawing queue.
     struct Viewer {
         std::function<bool(const ar::Frame& frame)> wants;   ///< pictures of other frames aren't drawn
-        std::function<void(const Pixels8& rgb, const ar::Frame& frame)> shows;
+        std::function<void(view3d::Picture picture, const ar::Frame& frame)> shows;
     };
     void setViewer(Viewer viewer) { set(viewer_, std::make_shared<Viewer>(std::move(viewer))); }
 
@@ -103,11 +94,11 @@ private:
     template <class T> void set(std::shared_ptr<T>& member, std::shared_ptr<T> value) { std::lock_guard lock(mutex_); member.swap(value); }
 
     void draw(const ar::FramePtr& frame);
-    void drawWorldMeshes(Canvas* canvas, const ar::Frame& frame);
-    void drawPointCloud(PointRing& ring, Canvas* canvas, const ar::Frame& frame);
-    void drawVoxels(Canvas* canvas, const ar::FramePtr& frame);
-    void drawReferences(Canvas& canvas) const;
-    void drawLimits(Canvas& canvas, const ar::Frame& frame) const;
+    void drawWorldMeshes(view3d::Frame* picture, const ar::Frame& frame);
+    void drawPointCloud(PointRing& ring, view3d::Frame* picture, const ar::Frame& frame);
+    void drawVoxels(view3d::Frame* picture, const ar::FramePtr& frame);
+    void drawReferences(view3d::Frame& picture) const;
+    void drawLimits(view3d::Frame& picture, const ar::Frame& frame) const;
 
     void setupFusion(const ar::Frame& frame);
     void integrateFrame(const ar::FramePtr& frame);
@@ -128,6 +119,7 @@ private:
     std::atomic<size_t> frameIndex_ = 0, integrated_ = 0;
     double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
 
+    Overlay overlay_;
     std::shared_ptr<PointRing> particles_;
     std::vector<Eigen::Vector2f> gridPoints_;
     Eigen::Matrix4f lastCameraTransform_ = Eigen::Matrix4f::Identity();

@@ -100,6 +100,7 @@ ar::Session::Configuration ViewController::sessionConfiguration(bool recording) 
     const bool live = mode_ == ScanMode::HighRes || mode_ == ScanMode::BasicFusion;
     ar::Session::Configuration configuration;
     configuration.sceneReconstruction = recording && mode_ == ScanMode::LowRes;
+    configuration.planeDetection = configuration.sceneReconstruction && AppSettings::planeDetection.get();
     configuration.personSegmentation = recording && live && renderer.depthMaskMode() == DepthMaskModeSegmentation;
     using Offset = ar::SimulatedSensor::Offset;
     configuration.depth.offset = !AppSettings::useWeirdDepthOffset.get() ? Offset::None : live ? Offset::Constant : Offset::Fading;

@@ -91,8 +91,6 @@ public:
     void textureTapped(bool ignoreSizeWarning = false);
     void optimizePosesTapped(PoseMethod method);
     void removeOptimizedPosesTapped();
-    void runZOLTapped();
-    void removeZOLData();
     /// Back to the captured mesh, or to the one without texture, after a question.
     void revertMesh();
     void deleteTexturedMesh();

@@ -33,6 +33,8 @@ struct DepthReading {
 /// The depth without the sensor's offset.
 PixelsF withoutOffset(PixelsF metres, SimulatedSensor::Offset offset);
 
+struct Scenery;
+
 /// What the sensors of one frame saw. Costly parts are made when first asked for.
 class FrameContent {
 public:
@@ -43,6 +45,8 @@ public:
     virtual bool hasDepth() const { return true; }
     virtual Pixels8 colour(int width) const = 0;   ///< RGB of about that width; empty when it can't be had
     virtual std::optional<Depth> depth(const DepthReading& reading) const = 0;
+    /// The same as `colour`, to be drawn quickly: for live pictures. Null when there is none, or not yet.
+    virtual std::shared_ptr<const Scenery> scenery() const { return nullptr; }
 };
 
 /// One frame of a session. It never changes and may be read on any thread.
@@ -50,6 +54,7 @@ class Frame {
 public:
     double time = 0;                                        ///< seconds on the session's clock
     Eigen::Matrix4f worldFromCamera = Eigen::Matrix4f::Identity();   ///< AR camera axes
+    Eigen::Matrix4f worldFromPlace = Eigen::Matrix4f::Identity();    ///< from the source's own coordinates
     Eigen::Matrix3f intrinsics = Eigen::Matrix3f::Identity();        ///< in pixels of the colour image
     Eigen::Matrix4f projection = Eigen::Matrix4f::Identity();
     int imageWidth = 0, imageHeight = 0;

@@ -77,7 +77,8 @@ FramePtr Session::next() {
     }
     auto frame = std::make_shared<Frame>();
     frame->time = moment->time;
-    frame->worldFromCamera = placeFromWorld_.inverse() * moment->placeFromCamera;
+    frame->worldFromPlace = placeFromWorld_.inverse();
+    frame->worldFromCamera = frame->worldFromPlace * moment->placeFromCamera;
     frame->intrinsics = moment->intrinsics, frame->projection = moment->projection;
     frame->imageWidth = moment->imageWidth, frame->imageHeight = moment->imageHeight;
     frame->exposureDuration = moment->exposureDuration, frame->cameraGrain = moment->cameraGrain;

@@ -19,6 +19,7 @@ public:
     struct Configuration {
         bool sceneReconstruction = false;                ///< makes mesh anchors
         bool personSegmentation = false;
+        bool planeDetection = false;                     ///< wished for; nothing finds planes yet
         DepthReading depth = {};
         std::optional<WorldMap> initialWorldMap = {};        ///< takes up the coordinates of an earlier session
     };

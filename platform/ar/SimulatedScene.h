@@ -70,6 +70,7 @@ public:
 
 private:
     friend struct SceneBuilder;
+    friend class SceneryPainter;
     struct LightMap {   ///< light that reaches each face of a solid, on a grid
         struct Face {
             int width = 0, height = 0;

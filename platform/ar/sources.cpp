@@ -1,5 +1,6 @@
 // The simulated sensor as a source of frames.
 #include "platform/ar/Frame.h"
+#include "platform/ar/Scenery.h"
 #include "platform/ar/Steering.h"
 
 #include <cmath>
@@ -23,6 +24,7 @@ public:
         options.offset = reading.offset, options.depthThroughCentres = reading.throughCentres;
         return SimulatedSensor(scene_, options).depth(pose_, frame_);
     }
+    SceneryPtr scenery() const override { return sceneryOf(scene_); }
 
 private:
     std::shared_ptr<const SimulatedScene> scene_;

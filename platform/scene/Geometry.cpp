@@ -355,7 +355,20 @@ std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const s
 
 // --- texture ---
 
-Texture::Texture(Pixels8 image) : width_(std::max(1, image.width)), height_(std::max(1, image.height)) {
+GeometryPtr wireGeometry(const std::vector<float>& positions, const std::vector<uint32_t>& indices) {
+    const std::vector<uint32_t> normals = smoothNormals(positions, indices, false);
+    const uint32_t corners[] = {packColor(1, 0, 0), packColor(0, 1, 0), packColor(0, 0, 1)};
+    GeometryData data;
+    data.positions.resize(indices.size() * 3), data.normals.resize(indices.size());
+    data.colors.resize(indices.size()), data.indices.resize(indices.size());
+    for (size_t i = 0; i < indices.size(); ++i) {
+        std::copy_n(&positions[size_t(indices[i]) * 3], 3, &data.positions[i * 3]);
+        data.normals[i] = normals[indices[i]], data.colors[i] = corners[i % 3], data.indices[i] = uint32_t(i);
+    }
+    return std::make_shared<Geometry>(std::move(data));
+}
+
+Texture::Texture(Pixels8 image, int mipmaps) : width_(std::max(1, image.width)), height_(std::max(1, image.height)) {
     const bool ready = image.channels == 4 && !image.empty();
     Pixels8 first = ready ? std::move(image) : Pixels8(width_, height_, 4, 255);
     if (!ready && !image.empty()) parallelFor(size_t(image.height), [&](size_t y) {
@@ -365,7 +378,7 @@ Texture::Texture(Pixels8 image) : width_(std::max(1, image.width)), height_(std:
             for (int c = 0; c < 4; ++c) to[c] = c < image.channels ? from[c] : c == 3 ? 255 : from[0];
     }, 64);
     levels_.push_back(std::move(first));
-    while (levels_.back().width > 1 || levels_.back().height > 1) {
+    while (int(levels_.size()) < mipmaps && (levels_.back().width > 1 || levels_.back().height > 1)) {
         const Pixels8& big = levels_.back();
         Pixels8 small(std::max(1, big.width / 2), std::max(1, big.height / 2), 4);
         parallelFor(size_t(small.height), [&](size_t y) {

@@ -91,6 +91,9 @@ struct CoarseGeometry {
 };
 CoarseGeometry coarser(const Geometry& mesh, size_t faces);
 
+/// The triangles with corners of their own, so that a shader can tell their edges. Normals are smooth.
+GeometryPtr wireGeometry(const std::vector<float>& positions, const std::vector<uint32_t>& indices);
+
 /// Smooth vertex normals, weighted by angle and area. Vertices at the same place share one normal,
 /// so that the seams of a texture don't show.
 std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const std::vector<uint32_t>& indices,
@@ -99,8 +102,9 @@ std::vector<uint32_t> smoothNormals(const std::vector<float>& positions, const s
 /// An image on the surface of nodes. It never changes; its mipmaps are made at construction, off the drawing thread.
 class Texture {
 public:
-    /// Takes 1, 3 or 4 channels; 4 need no conversion.
-    explicit Texture(Pixels8 image);
+    /// Takes 1, 3 or 4 channels; 4 need no conversion. It gets so many mipmaps, its own size among them; one that is
+    /// shown at about its own size needs no more.
+    explicit Texture(Pixels8 image, int mipmaps = 32);
     int width() const { return width_; }
     int height() const { return height_; }
 

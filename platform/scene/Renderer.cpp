@@ -23,8 +23,8 @@ using Eigen::Matrix4f;
 using Eigen::Vector3f;
 
 bool Material::transparent() const {
-    return color.alpha < 1 || blend != Blend::Alpha || shader == Shader::Grid || shader == Shader::Ground ||
-           shader == Shader::SphereRim || shader == Shader::Bands;
+    return color.alpha < 1 || translucent || blend != Blend::Alpha || shader == Shader::Grid || shader == Shader::Ground ||
+           shader == Shader::SphereRim || shader == Shader::Bands || shader == Shader::Wires || shader == Shader::Squares;
 }
 
 Pixels8 Picture::rgb() const {
@@ -113,7 +113,7 @@ private:
     EGLDisplay display_ = EGL_NO_DISPLAY;
     EGLContext context_ = EGL_NO_CONTEXT;
     bool software_ = false;   ///< no graphics card
-    GLuint background_ = 0, depthOnly_ = 0, occlusion_ = 0, blur_ = 0, mask_ = 0, outline_ = 0, noArray_ = 0;
+    GLuint background_ = 0, veil_ = 0, depthOnly_ = 0, occlusion_ = 0, blur_ = 0, mask_ = 0, outline_ = 0, noArray_ = 0;
     std::map<std::string, GLuint> surfaces_;
     std::map<const Geometry*, Buffers> geometries_;
     std::map<const Texture*, Image> textures_;
@@ -313,7 +313,8 @@ GLuint Gl::upload(const TexturePtr& texture) {
     glTextureStorage2D(image.name, GLsizei(levels.size() - first), GL_RGBA8, levels[first].width, levels[first].height);
     for (size_t i = first; i < levels.size(); ++i)
         glTextureSubImage2D(image.name, GLint(i - first), 0, 0, levels[i].width, levels[i].height, GL_RGBA, GL_UNSIGNED_BYTE, levels[i].data.data());
-    glTextureParameteri(image.name, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    // Few mipmaps are for pictures that must come quickly: a quarter of the time goes into blending two of them.
+    glTextureParameteri(image.name, GL_TEXTURE_MIN_FILTER, levels.size() == 1 ? GL_LINEAR : levels.size() < 6 ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_LINEAR);
     glTextureParameteri(image.name, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTextureParameteri(image.name, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
     return image.name;
@@ -323,7 +324,7 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
     static const std::map<Shader, std::string> names{
         {Shader::Normals, "NORMALS"}, {Shader::CloudTint, "CLOUD_TINT"}, {Shader::Grid, "GRID"}, {Shader::Ground, "GROUND"},
         {Shader::SphereCrop, "SPHERE_CROP"}, {Shader::SphereRim, "SPHERE_RIM"}, {Shader::PlaneCrop, "PLANE_CROP"},
-        {Shader::BoxCrop, "BOX_CROP"}, {Shader::Bands, "BANDS"}};
+        {Shader::BoxCrop, "BOX_CROP"}, {Shader::Bands, "BANDS"}, {Shader::Wires, "WIRES"}, {Shader::Squares, "SQUARES"}};
     const Material& material = item.material;
     const GeometryData& data = item.geometry->data();
     const Shader shader = material.shader;
@@ -337,8 +338,8 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
     define("POINTS", data.primitive == Primitive::Points);
     define("COLORS", !data.colors.empty() && material.vertexColors);
     define("TEXTURE", material.texture && !data.texcoords.empty());
-    define("NEEDS_NORMAL", shader == Shader::Normals || shader == Shader::CloudTint || shader == Shader::SphereRim);
-    define("NEEDS_PLACE", shader != Shader::Surface && shader != Shader::Normals && shader != Shader::CloudTint);
+    define("NEEDS_NORMAL", shader == Shader::Normals || shader == Shader::CloudTint || shader == Shader::SphereRim || shader == Shader::Wires || shader == Shader::Squares);
+    define("NEEDS_PLACE", shader != Shader::Surface && shader != Shader::Normals && shader != Shader::CloudTint && shader != Shader::Wires);
     GLuint& program = surfaces_[defines];
     if (!program) program = makeProgram("surface.vert", "surface.frag", defines);
     return program;
@@ -505,8 +506,26 @@ Picture Gl::draw(const Frame& frame) {
         glUniform4fv(1, 1, &frame.bottom.red);
         fillScreen(background_);
     }
+    if (!frame.backdrop.empty()) {
+        for (const DrawItem& item : frame.backdrop) drawItem(frame, item, false);
+        glDepthMask(true);
+        glClear(GL_DEPTH_BUFFER_BIT);
+    }
     if (occlusion) glBindTextureUnit(1, t.occlusionImage[1]);
     for (const DrawItem* item : items) drawItem(frame, *item, occlusion);
+    if (frame.veil.alpha > 0) {   // lies at the far end of the depth
+        if (!veil_) veil_ = makeProgram("screen.vert", "veil.frag");
+        glUseProgram(veil_);
+        glUniform4fv(0, 1, &frame.veil.red);
+        glEnable(GL_BLEND);
+        glBlendEquation(GL_FUNC_ADD);
+        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_GEQUAL);
+        glDepthMask(false);
+        glDisable(GL_CULL_FACE);
+        fillScreen(veil_);
+    }
 
     if (frame.resting) {
         glBlitNamedFramebuffer(t.drawing, t.result, 0, 0, t.width, t.height, 0, 0, t.width, t.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);

@@ -27,6 +27,8 @@ enum class Shader {
     PlaneCrop,   ///< reddens what a plane cuts off: threshold, axis 0 to 2; above it if `direction` isn't 0
     BoxCrop,     ///< reddens what lies outside a box, or inside if `direction` isn't 0; `parameterMatrix`: unit cube from world
     Bands,       ///< bright bands that run along the model's z: time in seconds
+    Wires,       ///< fine lines along the triangles' edges on a tint, for `wireGeometry`: tint's red, green, blue, alpha
+    Squares,     ///< a shaded surface with lines of the world's coordinates on it: metres between them, their alpha
 };
 
 enum class Blend { Alpha, Add, Subtract };
@@ -39,6 +41,7 @@ struct Material {
     bool lines = false;       ///< the triangles' edges in `color`, on a pale surface
     bool vertexColors = true; ///< used when the geometry has some
     bool doubleSided = false; ///< else a room shows its inside from everywhere, as its near walls face away
+    bool translucent = false; ///< texture or vertex colours have an alpha of their own
     bool readsDepth = true, writesDepth = true;
     Blend blend = Blend::Alpha;
     Eigen::Vector4f parameters = Eigen::Vector4f::Zero();
@@ -70,6 +73,8 @@ struct Frame {
     Color top{.965f, .972f, .984f}, bottom{.85f, .868f, .90f};   ///< of the background
     bool clearBackground = false;      ///< alpha 0 where nothing is drawn; the colours count for nothing
     Color outline{1, .62f, .04f};
+    std::vector<DrawItem> backdrop;    ///< what lies behind all items, however near it is: a camera image
+    Color veil{0, 0, 0, 0};            ///< laid over all that no item covers
     std::vector<DrawItem> items;
 };
 

@@ -125,11 +125,11 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     std::atomic<int> second = -1;
     std::string pictureFailure;
     if (!pictures.empty())
-        controller.renderer.setViewer({[&](const ar::Frame& frame) { return int(frame.time / 2) != second; }, [&](const Pixels8& picture, const ar::Frame& frame) {
+        controller.renderer.setViewer({[&](const ar::Frame& frame) { return int(frame.time / 2) != second; }, [&](const view3d::Picture& picture, const ar::Frame& frame) {
             second = int(frame.time / 2);
             char name[40];
             std::snprintf(name, sizeof name, "live_%04d.png", int(frame.time));
-            if (auto written = writePng(pictures / name, picture); !written) pictureFailure = written.reason();
+            if (auto written = writePng(pictures / name, picture.rgb()); !written) pictureFailure = written.reason();
         }});
     controller.viewWillAppear();
 

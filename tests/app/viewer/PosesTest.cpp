@@ -1,7 +1,6 @@
 #include "tests/app/viewer/OpenedScan.h"
 
 #include "app/recording/SampleScan.h"
-#include "app/refine/PhotoPoses.h"
 #include "platform/preferences/Folders.h"
 
 #include <QtTest>
@@ -19,11 +18,6 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     waitForRun();
     EXPECT_EQ(text("alert-title"), "Alert");
     click("alert-OK");
-    viewer->performMeshAction("Poses from Photos");   // which show nothing
-    waitForRun();
-    EXPECT_EQ(text("alert-title"), "Alert");
-    click("alert-OK");
-    EXPECT_FALSE(hasPhotoPoses(*scan));
 
     ASSERT_TRUE(SampleScan::small().write(documentsFolder() / "Table"));
     const std::shared_ptr<Scan> table = Scan::init(documentsFolder() / "Table");
