@@ -10,6 +10,7 @@ extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark livePicture;
 extern const Benchmark captureAtPace;
+extern const Benchmark matchingFeatures;
 extern const Benchmark meshFiles;
 extern const Benchmark poses;
 extern const Benchmark refusion;
@@ -27,6 +28,7 @@ const std::vector<Benchmark>& benchmarks() {
         liveFusion,
         livePicture,
         captureAtPace,
+        matchingFeatures,
         meshFiles,
         poses,
         refusion,

@@ -108,6 +108,11 @@ void addViews(Incremental& incremental, const ReconstructionSettings& settings, 
         if (skipped < limit) logFormat("Skipping full bundle adjustment (skipping %zu views).", limit), ++skipped;
         else adjust(true);
     }
+    // The last adjustment still counted the wrong tracks that it then uncovered.
+    for (int round = 0; round < 2; ++round) {
+        incremental.bundle_adjustment_full(job);
+        incremental.invalidate_large_error_tracks();
+    }
     logLine("No valid next view.");
     logLine("SfM reconstruction finished.");
 }
