@@ -3,7 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand, revertCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
-extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand;
+extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
 extern const Command textureCommand, processCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
 extern const Command viewCommand;
@@ -23,6 +23,7 @@ const std::vector<Command>& commands() {
         captureCommand,
         fuseCommand,
         posesCommand,
+        sfmCommand,
         refineCommand,
         textureCommand,
         processCommand,

@@ -1,6 +1,7 @@
 #include "app/shell/SceneView.h"
 
 #include "app/shell/Shell.h"
+#include "platform/scene/CameraControls.h"
 
 #include <QElapsedTimer>
 #include <QGuiApplication>
@@ -38,6 +39,15 @@ QPointF SceneScreen::place(const Eigen::Vector3f& world) const {
     if (!(point.z() <= 1)) return {-std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
     return {point.x(), point.y()};
 }
+
+QVariantList SceneScreen::cameraButtons() const {
+    QVariantList list;
+    for (const CameraControlButton& button : cameraControlButtons)
+        list << QVariantMap{{"title", button.title}, {"color", QColor::fromRgbF(button.dot.red, button.dot.green, button.dot.blue)}};
+    return list;
+}
+
+void SceneScreen::cameraButtonTapped(int button) { useCameraControl(cameraControlButtons[button].control, sceneView, cameraTarget()); }
 
 // --- pictures ---
 

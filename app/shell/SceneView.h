@@ -15,6 +15,7 @@ class SceneScreen : public Screen {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("")
+    Q_PROPERTY(QVariantList cameraButtons READ cameraButtons CONSTANT)   ///< {title, color}, for CameraControlView.qml
 public:
     SceneScreen();
 
@@ -25,6 +26,12 @@ public:
 
     /// What is drawn over the next picture, for the camera as it stands now. Emit `sceneChanged` when it changed otherwise.
     virtual std::vector<SceneMark> marks() const { return {}; }
+
+    QVariantList cameraButtons() const;
+    /// Moves the camera as that button says.
+    Q_INVOKABLE virtual void cameraButtonTapped(int button);
+    /// What the buttons show: all there is, or the model.
+    virtual const view3d::Node& cameraTarget() const { return *sceneView.scene->root; }
 
     /// A point of the world in the view, for marks; negative infinity for one behind the camera.
     QPointF place(const Eigen::Vector3f& world) const;

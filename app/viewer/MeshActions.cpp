@@ -1,5 +1,6 @@
 #include "app/viewer/MeshActions.h"
 
+#include "app/refine/PhotoPoses.h"
 #include "app/share/ExportViewController.h"
 #include "app/shell/Shell.h"
 #include "app/storage/AppSettings.h"
@@ -50,6 +51,10 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.optimizePosesTapped(PoseMethod::Depth); }, .offered = hasFrames},
         {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
          .run = [](Viewer& viewer) { viewer.removeOptimizedPosesTapped(); }, .offered = [](const Viewer& viewer) { return hasOptimizedPoses(*viewer.currentScan()); }},
+        {.section = "Process", .displayName = "Poses from Photos", .thumbName = "aperture", .toolDetail = "Where each photo was taken, by the photos alone",
+         .run = [](Viewer& viewer) { viewer.runZOLTapped(); }, .offered = hasFrames},
+        {.section = "Process", .displayName = "Remove Poses from Photos", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
+         .run = [](Viewer& viewer) { viewer.removeZOLData(); }, .offered = [](const Viewer& viewer) { return hasPhotoPoses(*viewer.currentScan()); }},
         {.section = "Process", .displayName = "Revert Mesh", .thumbName = "clock-counter-clockwise", .toolDetail = "Back to the mesh as captured",
          .run = [](Viewer& viewer) { viewer.revertMesh(); }},
         {.section = "Process", .displayName = "Delete Texture", .thumbName = "eraser", .toolDetail = "Back to the mesh without colours",

@@ -1,6 +1,7 @@
 // The viewer's runs that give a scan a new model: presets, refining, smoothing, simplifying, texturing.
 #include "app/viewer/MeshViewController.h"
 
+#include "app/refine/PhotoPoses.h"
 #include "app/refine/ScanProcess.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
@@ -188,6 +189,23 @@ void MeshViewController::optimizePosesTapped(PoseMethod method) {
 void MeshViewController::removeOptimizedPosesTapped() {
     work("Remove Optimized Poses", [scan = *currentScan_] { return removeOptimizedPoses(scan); }, [](const Result<void>& removed) {
         if (removed) Shell::get().showBanner("The scan has its recorded poses again");
+        else Shell::get().alert("Alert", QString::fromStdString(removed.reason()));
+    });
+}
+
+void MeshViewController::runZOLTapped() {
+    runWithHud("Running SFM", [scan = *currentScan_](const Job& job) { return findPhotoPoses(scan, job); }, [scan = *currentScan_](const Result<sfm::Report>& report) {
+        if (!report && report.reason() == "Cancelled") return Shell::get().showBanner("Cancelled. The scan is as it was.");
+        if (!report) return Shell::get().alert("Alert", QString::fromStdString(report.reason()));
+        Shell::get().alert("Poses from Photos", QString::fromStdString(describe(*report)) + "\n\n" +
+                           (hasOptimizedPoses(scan) ? "The scan also has optimized poses, which go before these until you remove them."
+                                                    : "Refine and texture the scan to see it with its new poses."));
+    });
+}
+
+void MeshViewController::removeZOLData() {
+    work("Remove Poses from Photos", [scan = *currentScan_] { return removePhotoPoses(scan); }, [](const Result<void>& removed) {
+        if (removed) Shell::get().showBanner("The poses from photos are gone");
         else Shell::get().alert("Alert", QString::fromStdString(removed.reason()));
     });
 }

@@ -91,6 +91,8 @@ public:
     void textureTapped(bool ignoreSizeWarning = false);
     void optimizePosesTapped(PoseMethod method);
     void removeOptimizedPosesTapped();
+    void runZOLTapped();
+    void removeZOLData();
     /// Back to the captured mesh, or to the one without texture, after a question.
     void revertMesh();
     void deleteTexturedMesh();

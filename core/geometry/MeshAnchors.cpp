@@ -2,25 +2,9 @@
 
 #include "core/base/Log.h"
 #include "core/geometry/FloorEstimate.h"
+#include "core/geometry/FloorPlane.h"
 #include "core/geometry/ObjText.h"
 #include "core/geometry/SimpleMesh.h"
-
-#include <algorithm>
-#include <cmath>
-
-namespace {
-// A bare ceiling is a larger plane than a furnished floor. The floor lies in the lower half.
-float floorBelowCeiling(const std::vector<float>& positions, float estimated) {
-    float lowest = INFINITY, highest = -INFINITY;
-    for (size_t i = 1; i < positions.size(); i += 3) lowest = std::min(lowest, positions[i]), highest = std::max(highest, positions[i]);
-    const float middle = (lowest + highest) / 2;
-    if (!(estimated > middle && highest - lowest > 1.8f)) return estimated;
-    std::vector<float> lower;
-    for (size_t i = 0; i < positions.size(); i += 3)
-        if (positions[i + 1] <= middle) lower.insert(lower.end(), &positions[i], &positions[i] + 3);
-    return EstimateFloorHeight(lower.data(), lower.size() / 3).floorY;
-}
-}
 
 SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, const std::string& path, bool centerMesh, const Job& job) {
     SimpleMesh room;
@@ -33,8 +17,8 @@ SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, con
 
     SaveAnchorReturnInfo info;
     if (room.numVertices()) {
-        FloorEstimate floor = EstimateFloorHeight(room.mesh.positions.data(), room.numVertices());
-        if (centerMesh) info.offset = {-floor.meanX, -floorBelowCeiling(room.mesh.positions, floor.floorY), -floor.meanZ};
+        const FloorEstimate estimate = EstimateFloorHeight(room.mesh.positions.data(), room.numVertices());
+        if (centerMesh) info.offset = {-estimate.meanX, -floorHeight(room.mesh), -estimate.meanZ};
     }
     room.applyTranslation(info.offset);
     auto written = writeObj(path, room.mesh, {"# " + std::string(productAddress) + " \n", ObjNumbers::Thousandths, "\n\n"});

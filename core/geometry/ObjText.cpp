@@ -346,10 +346,20 @@ Source sourceOf(const InputFile& file) {
     return {file.size(), [&](uint64_t position, char* to, size_t size) { return file.readAt(position, to, size); }};
 }
 
+/// A millimetre is fine enough for a room. Smaller models keep a ten-thousandth of their longest side.
+int positionDecimals(const SimpleObjMesh& mesh) {
+    float low[3], high[3];
+    std::fill_n(low, 3, INFINITY), std::fill_n(high, 3, -INFINITY);
+    for (size_t i = 0; i < mesh.positions.size(); ++i) low[i % 3] = std::min(low[i % 3], mesh.positions[i]), high[i % 3] = std::max(high[i % 3], mesh.positions[i]);
+    const float longest = std::max({high[0] - low[0], high[1] - low[1], high[2] - low[2]});
+    return longest > 0 && longest < 1 ? std::min(12, int(std::ceil(4 - std::log10(longest)))) : 3;
+}
+
 Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjText* materials,
                    const ObjStyle& style, const Job& job) {
     const bool textured = !mesh.texcoords.empty() && mesh.isTextured();
     const bool hasMaterials = materials && !materials->faceMaterials.empty();
+    const int decimals = positionDecimals(mesh);
     OutputFile file(path);
     file.write(style.head);
     if (materials && !materials->materialLibrary.empty()) file.write("mtllib " + materials->materialLibrary + "\n");
@@ -360,7 +370,7 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
                 text += ' ';
                 float value = mesh.positions[3 * i + size_t(axis)];
                 if (style.numbers == ObjNumbers::SixDigits) appendGeneral(text, value);
-                else appendFixed(text, value, 3);
+                else appendFixed(text, value, decimals);
             }
             text += '\n';
         }

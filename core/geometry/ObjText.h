@@ -58,7 +58,7 @@ std::vector<SimpleObjMesh> meshesOfShapes(const ObjText& content);
 const char* obj_parse_float(const char* position, float& value);
 
 enum class ObjNumbers {
-    Thousandths,  ///< "%.3f": a grid of a millimetre
+    Thousandths,  ///< "%.3f": a grid of a millimetre; finer for models under a metre
     SixDigits,    ///< "%g"
 };
 

@@ -3,7 +3,10 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/FloorEstimate.h"
+#include "core/geometry/FloorPlane.h"
 #include "core/geometry/ObjText.h"
+
+#include <Eigen/LU>
 
 int SimpleMesh::loadObj(const std::string& path) { return simple_obj_load(path.c_str(), mesh) ? 0 : 1; }
 
@@ -42,14 +45,21 @@ void SimpleMesh::applyTransform(const Eigen::Matrix4f& transform) {
         Eigen::Map<Eigen::Vector3f> vertex(&mesh.positions[3 * i]);
         vertex = (turn * vertex + move).eval();
     }, 4096);
+    if (turn.determinant() < 0) parallelFor(numFaces(), [&](size_t face) { std::swap(mesh.indices[3 * face + 1], mesh.indices[3 * face + 2]); }, 4096);
 }
 
-void SimpleMesh::alignModelToMinY() {
-    if (numVertices()) applyTranslation({0, -EstimateFloorHeight(mesh.positions.data(), numVertices()).floorY, 0});
+Eigen::Vector3f SimpleMesh::alignModelToMinY() {
+    Eigen::Vector3f offset(0, 0, 0);
+    if (numFaces()) offset.y() = -floorHeight(mesh);
+    else if (numVertices()) offset.y() = -EstimateFloorHeight(mesh.positions.data(), numVertices()).floorY;
+    applyTranslation(offset);
+    return offset;
 }
 
-void SimpleMesh::alignModelToCentroidXZ() {
-    if (!numVertices()) return;
-    FloorEstimate estimate = EstimateFloorHeight(mesh.positions.data(), numVertices());
-    applyTranslation({-estimate.meanX, 0, -estimate.meanZ});
+Eigen::Vector3f SimpleMesh::alignModelToCentroidXZ() {
+    if (!numVertices()) return {0, 0, 0};
+    const FloorEstimate estimate = EstimateFloorHeight(mesh.positions.data(), numVertices());
+    const Eigen::Vector3f offset(-estimate.meanX, 0, -estimate.meanZ);
+    applyTranslation(offset);
+    return offset;
 }

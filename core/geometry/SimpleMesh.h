@@ -4,6 +4,7 @@
 #include "core/geometry/SimpleObjMesh.h"
 
 #include <Eigen/Core>
+#include <array>
 #include <string>
 
 /// A scan's model as the screens hold it: the mesh and the image that colours it. Metres, y up.
@@ -26,9 +27,19 @@ public:
     bool mergeWith(const SimpleMesh& other);
 
     void applyTranslation(const Eigen::Vector3f& translation);
+    /// A mirrored mesh gets its faces turned round.
     void applyTransform(const Eigen::Matrix4f& transform);
-    void alignModelToMinY();        ///< puts the estimated floor at y = 0
-    void alignModelToCentroidXZ();  ///< puts the vertices' mean at x = 0, z = 0
+    // Both return how far they moved the mesh.
+    Eigen::Vector3f alignModelToMinY();        ///< puts the floor, else the lowest vertex, at y = 0
+    Eigen::Vector3f alignModelToCentroidXZ();  ///< puts the vertices' mean at x = 0, z = 0
+
+    // Crops (MeshCrop.cpp). Vertices that no face uses any more go too.
+    /// Drops the faces that lie wholly inside or outside.
+    void deleteVertsInSphere(const Eigen::Vector3f& center, float radius, bool deleteInside);
+    /// Drops the faces wholly beyond a plane across axis 0, 1 or 2: below it, or above.
+    void deleteVertsBelowAxisPlane(float position, int axis, bool isGreaterThan);
+    /// Cuts the surface along a box whose corners stand as in `OBBPoints`, and drops one part. A flat box crops nothing.
+    void deleteVertsForOBB(const std::array<Eigen::Vector3f, 8>& corners, bool deleteInside);
 
     bool getMinOBB(OBBPoints& box, float tolerance, float voxelSize) const {
         return get_min_vertical_obb_mesh(mesh.positions, box, tolerance, voxelSize);

@@ -38,8 +38,8 @@ void FeatureSet::normalize_positions(float px, float py) {
 }
 
 void FeatureSet::clear_descriptors() {
-    sift_descriptors = {};
-    surf_descriptors = {};
+    std::vector<Sift::Descriptor>().swap(sift_descriptors);
+    std::vector<Surf::Descriptor>().swap(surf_descriptors);
 }
 
 }

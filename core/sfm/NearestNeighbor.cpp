@@ -1,6 +1,5 @@
 #include "core/sfm/NearestNeighbor.h"
 
-#include <cstring>
 #include <immintrin.h>
 
 // The descriptors of the first view are rows, those of the second columns. Tiles of 4 × 64 products are formed in
@@ -70,9 +69,15 @@ void multiplyAnywhere(const int32_t* rows, const int32_t* columns, int steps, co
         }
 }
 
-const Way& fastestWay() {
-    static const Way way = __builtin_cpu_supports("avx512vnni") ? Way{4, multiply8} : __builtin_cpu_supports("avx2") ? Way{2, multiply16} : Way{2, multiplyAnywhere};
-    return way;
+const std::vector<Way>& ways() {
+    static const std::vector<Way> all = [] {
+        std::vector<Way> ways;
+        if (__builtin_cpu_supports("avx512vnni")) ways.push_back({4, multiply8});
+        if (__builtin_cpu_supports("avx2")) ways.push_back({2, multiply16});
+        ways.push_back({2, multiplyAnywhere});
+        return ways;
+    }();
+    return all;
 }
 
 /// Packs values into 32 bits each, after adding `shift` where they are 8 bits wide.
@@ -114,12 +119,14 @@ NearestTwo told(uint32_t best, uint32_t second) {
 }
 }
 
+size_t processorsToMatchWith() { return ways().size(); }
+
 template <class T>
 void findNearestBothWays(const T* first, int count_1, const T* second, int count_2, int length,
-                         std::vector<NearestTwo>* nearest_1, std::vector<NearestTwo>* nearest_2) {
+                         std::vector<NearestTwo>* nearest_1, std::vector<NearestTwo>* nearest_2, size_t processor) {
     nearest_1->assign(size_t(count_1), {}), nearest_2->assign(size_t(count_2), {});
     if (!count_1 || !count_2) return;
-    const Way& way = fastestWay();
+    const Way& way = ways().at(processor);
     const int steps = length / way.step;
     // Where the processor wants one side signed and the other not, one is shifted by 128 and the sum put right.
     const bool shifted = way.step == 4;
@@ -174,7 +181,7 @@ void findNearestBothWays(const T* first, int count_1, const T* second, int count
     for (int j = 0; j < count_2; ++j) (*nearest_2)[size_t(j)] = told(ofColumns.best[size_t(j)], ofColumns.second[size_t(j)]);
 }
 
-template void findNearestBothWays(const uint16_t*, int, const uint16_t*, int, int, std::vector<NearestTwo>*, std::vector<NearestTwo>*);
-template void findNearestBothWays(const int16_t*, int, const int16_t*, int, int, std::vector<NearestTwo>*, std::vector<NearestTwo>*);
+template void findNearestBothWays(const uint16_t*, int, const uint16_t*, int, int, std::vector<NearestTwo>*, std::vector<NearestTwo>*, size_t);
+template void findNearestBothWays(const int16_t*, int, const int16_t*, int, int, std::vector<NearestTwo>*, std::vector<NearestTwo>*, size_t);
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <type_traits>
 #include <vector>
@@ -52,9 +53,11 @@ struct NearestTwo {
 
 /// The nearest two for each descriptor of both views, as `NearestNeighbor` finds them, but many times as fast: each
 /// product serves both views. At most 32768 descriptors each, of a length that 4 divides; 0 to 255, or -127 to 127.
+/// `processor` chooses among the instructions that this machine has, the fastest first; all give the same.
 template <class T>
 void findNearestBothWays(const T* first, int count_1, const T* second, int count_2, int length,
-                         std::vector<NearestTwo>* nearest_1, std::vector<NearestTwo>* nearest_2);
+                         std::vector<NearestTwo>* nearest_1, std::vector<NearestTwo>* nearest_2, size_t processor = 0);
+size_t processorsToMatchWith();
 constexpr int mostDescriptorsBothWays = 32768;
 
 }

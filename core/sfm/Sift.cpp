@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/scene/ImageTools.h"
+#include "core/sfm/Extrema.h"
 
 #include <Eigen/Core>
 #include <Eigen/LU>
@@ -14,22 +15,6 @@
 namespace sfm {
 namespace {
 constexpr float turn = 2 * std::numbers::pi_v<float>;
-
-/// Marks the pixels of one row that are above or below all 26 neighbours in place and scale.
-/// `near` holds the rows y - 1, y and y + 1 of the three images.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
-void markExtrema(const float* const (&near)[3][3], int width, int* __restrict marks) {
-    const float *a0 = near[0][0], *a1 = near[0][1], *a2 = near[0][2], *b0 = near[1][0], *b1 = near[1][1], *b2 = near[1][2],
-                *c0 = near[2][0], *c1 = near[2][1], *c2 = near[2][2];
-    auto high = [](float a, float b) { return a > b ? a : b; };
-    auto low = [](float a, float b) { return a < b ? a : b; };
-    for (int x = 1; x < width - 1; ++x) {
-        float most = high(b1[x - 1], b1[x + 1]), least = low(b1[x - 1], b1[x + 1]);
-        for (const float* row : {a0, a1, a2, b0, b2, c0, c1, c2})
-            for (int i = x - 1; i <= x + 1; ++i) most = high(most, row[i]), least = low(least, row[i]);
-        marks[x] = (b1[x] > most) | (b1[x] < least);
-    }
-}
 
 struct Gradients {
     PixelsF strength, direction;   ///< radians, 0 to 2π; both 0 along the border
@@ -228,17 +213,9 @@ void Sift::add_octave(int number, const PixelsF& image, float present_blur) {
 }
 
 void Sift::extrema_detection(const Octave& octave) {
-    const int width = octave.dog[0].width, height = octave.dog[0].height;
-    std::vector<int> marks(size_t(width), 0);
     for (size_t s = 0; s + 2 < octave.dog.size(); ++s)
-        for (int y = 1; y < height - 1; ++y) {
-            const float* near[3][3];
-            for (int d = 0; d < 3; ++d)
-                for (int r = 0; r < 3; ++r) near[d][r] = octave.dog[s + size_t(d)].row(y - 1 + r);
-            markExtrema(near, width, marks.data());
-            for (int x = 1; x < width - 1; ++x)
-                if (marks[size_t(x)]) keypoints_.push_back({octave.number, float(s), float(x), float(y)});
-        }
+        findExtrema(octave.dog[s], octave.dog[s + 1], octave.dog[s + 2],
+                    [&](int x, int y, bool) { keypoints_.push_back({octave.number, float(s), float(x), float(y)}); });
 }
 
 void Sift::localise_keypoints(const Octave& octave) {
@@ -286,7 +263,8 @@ void Sift::generate_descriptors(const Octave& octave) {
     std::vector<Found> found;
     found.reserve(keypoints_.size() + keypoints_.size() / 2);
     std::vector<float> orientations;
-    const float size = std::exp2(float(octave.number));
+    // A halved pixel lies between two; a doubled image begins on the first pixel.
+    const float size = std::exp2(float(octave.number)), shift = octave.number < 0 ? 0 : (size - 1) / 2;
     for (size_t image = 0; image < octave.img.size(); ++image) {
         Gradients gradients;
         for (size_t i = 0; i < keypoints_.size(); ++i) {
@@ -297,7 +275,7 @@ void Sift::generate_descriptors(const Octave& octave) {
             const Place place{keypoint.x, keypoint.y, sigma};
             findOrientations(gradients, place, orientations);
             for (float orientation : orientations) {
-                Descriptor descriptor{size * (keypoint.x + 0.5f) - 0.5f, size * (keypoint.y + 0.5f) - 0.5f, size * sigma, orientation, {}};
+                Descriptor descriptor{size * keypoint.x + shift, size * keypoint.y + shift, size * sigma, orientation, {}};
                 if (describe(gradients, place, descriptor)) found.push_back({i, descriptor});
             }
         }

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/scene/ImageTools.h"
+#include "core/sfm/Extrema.h"
 
 #include <Eigen/Core>
 #include <Eigen/LU>
@@ -189,21 +190,9 @@ void Surf::extrema_detection() {
     for (int octave = 0; octave < 4; ++octave) {
         const Octave& maps = octaves_[size_t(octave)];
         for (size_t sample : {1, 2})
-            for (int y = 1; y < maps[0].height - 1; ++y) {
-                const float* row = maps[sample].row(y);
-                for (int x = 1; x < maps[0].width - 1; ++x) {
-                    const float value = row[x];
-                    if (!(value > row[x - 1] && value > row[x + 1])) continue;
-                    bool most = true;
-                    for (size_t s = sample - 1; s <= sample + 1 && most; ++s)
-                        for (int dy = -1; dy <= 1 && most; ++dy) {
-                            const float* near = maps[s].row(y + dy) + x;
-                            const bool own = s == sample && dy == 0;
-                            most = value > near[-1] && value > near[1] && (own || value > near[0]);
-                        }
-                    if (most) keypoints_.push_back({octave, float(sample), float(x), float(y)});
-                }
-            }
+            findExtrema(maps[sample - 1], maps[sample], maps[sample + 1], [&](int x, int y, bool isMaximum) {
+                if (isMaximum) keypoints_.push_back({octave, float(sample), float(x), float(y)});
+            });
     }
 }
 

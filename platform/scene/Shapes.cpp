@@ -151,11 +151,15 @@ GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors
     return std::make_shared<const Geometry>(std::move(data));
 }
 
-MeshModel toScnGeometry(const SimpleMesh& mesh) {
-    MeshModel model{meshGeometry(mesh.mesh), {}};
-    if (mesh.texture_path.empty()) return model;
-    if (auto texture = readTexture(mesh.texture_path)) model.material.texture = *texture, model.material.lit = false;
-    else logLine("[scene] " + texture.reason());
+MeshModel toScnGeometry(const SimpleMesh& mesh, const MeshModel* earlier) {
+    MeshModel model;
+    if (earlier) model.material = earlier->material;
+    const bool reads = !earlier && !mesh.texture_path.empty();
+    parallelFor(reads ? 2 : 1, [&](size_t part) {
+        if (part == 0) model.geometry = meshGeometry(mesh.mesh);
+        else if (auto texture = readTexture(mesh.texture_path)) model.material.texture = *texture, model.material.lit = false;
+        else logLine("[scene] " + texture.reason());
+    });
     return model;
 }
 

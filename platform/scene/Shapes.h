@@ -31,8 +31,9 @@ struct MeshModel {
     GeometryPtr geometry;
     Material material;
 };
-/// An image that can't be read leaves the mesh without texture and a line in the log.
-MeshModel toScnGeometry(const SimpleMesh& mesh);
+/// An image that can't be read leaves the mesh without texture and a line in the log. `earlier` is what this made of the
+/// same scan's mesh before an edit: its texture stays, which takes longest.
+MeshModel toScnGeometry(const SimpleMesh& mesh, const MeshModel* earlier = nullptr);
 
 /// Reads a JPEG or PNG file as texture.
 Result<TexturePtr> readTexture(const std::filesystem::path& path);

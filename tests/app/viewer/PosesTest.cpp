@@ -1,6 +1,7 @@
 #include "tests/app/viewer/OpenedScan.h"
 
 #include "app/recording/SampleScan.h"
+#include "app/refine/PhotoPoses.h"
 #include "platform/preferences/Folders.h"
 
 #include <QtTest>
@@ -18,6 +19,11 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     waitForRun();
     EXPECT_EQ(text("alert-title"), "Alert");
     click("alert-OK");
+    viewer->performMeshAction("Poses from Photos");   // which show nothing
+    waitForRun();
+    EXPECT_EQ(text("alert-title"), "Alert");
+    click("alert-OK");
+    EXPECT_FALSE(hasPhotoPoses(*scan));
 
     ASSERT_TRUE(SampleScan::small().write(documentsFolder() / "Table"));
     const std::shared_ptr<Scan> table = Scan::init(documentsFolder() / "Table");

@@ -1,0 +1,79 @@
+#include "app/refine/PhotoPoses.h"
+
+#include "app/recording/SampleScan.h"
+#include "app/storage/ScanRun.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/sfm/SparsePoints.h"
+#include "tests/support/FolderContents.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+/// A small table whose records tell poses that wander off.
+struct PhotoPosesTest : testing::Test {
+    TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("table");
+    std::shared_ptr<Scan> scan;
+
+    PhotoPosesTest() {
+        sample.frames = 40, sample.photographEvery = 2;
+        sample.sensor.width = 960, sample.sensor.height = 720;
+        sample.drift = 0.03f, sample.driftAngle = 3;
+        EXPECT_TRUE(sample.write(folder.path()));
+        scan = Scan::init(folder.path());
+    }
+    /// How far the distance of each two cameras, a third of the walk apart, is from the truth: the median in metres.
+    float error(bool newPoses) const {
+        const auto world = ar::SimulatedScene::named(sample.scene, sample.light);
+        const auto frames = LoadAll(scan->url, "", "", false, newPoses);
+        auto truth = [&](size_t i) { return Eigen::Vector3f(world->handheldPose(world->pathSeconds() / sample.frames * double(i)).topRightCorner<3, 1>()); };
+        std::vector<float> errors;
+        for (size_t i = 0, j = frames.size() / 3; j < frames.size(); ++i, ++j)
+            errors.push_back(std::abs((frames[i].camera.position - frames[j].camera.position).norm() - (truth(i) - truth(j)).norm()));
+        std::sort(errors.begin(), errors.end());
+        return errors[errors.size() / 2];
+    }
+};
+}
+
+TEST_F(PhotoPosesTest, FindWhereTheSensorReallyWas) {
+    const auto captured = contentsOf(folder.path());
+    ASSERT_TRUE(writeJpeg(scan->frameImageURLs()[7], Pixels8(960, 720, 3, 128)));   // one photograph shows nothing
+    const float before = error(true);
+    const auto report = findPhotoPoses(*scan);
+    ASSERT_TRUE(report) << report.reason();
+    EXPECT_EQ(report->photographs, 20u);
+    EXPECT_EQ(report->placed, 19u);
+    EXPECT_GT(report->points, 1000u);
+    EXPECT_LT(error(true), 0.1f * before);
+    EXPECT_LT(error(true), 0.0015f);
+    EXPECT_TRUE(fs::exists(scan->url / "zol/sfm_points.ply"));
+}
+
+TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
+    fs::create_directory(scan->url / "zol");
+    ASSERT_TRUE(writeFile(scan->url / "zol" / "synth_0.out", "earlier"));
+    const auto before = contentsOf(folder.path());
+    for (const float moment : {0.f, 0.3f}) {
+        auto self = std::make_shared<std::optional<Job>>();
+        const Job job([self, moment](float fraction) { if (fraction >= moment) (*self)->cancel(); });
+        *self = job;
+        EXPECT_EQ(findPhotoPoses(*scan, job).reason(), "Cancelled");
+        self->reset();
+        EXPECT_EQ(contentsOf(folder.path()), before);
+    }
+    const auto photographs = scan->frameImageURLs();
+    for (const fs::path& photograph : photographs) ASSERT_TRUE(writeJpeg(photograph, Pixels8(960, 720, 3, 128)));
+    EXPECT_EQ(findPhotoPoses(*scan).reason(), "No matching image pairs");
+    for (size_t i = 1; i < photographs.size(); ++i) fs::remove(photographs[i]);
+    EXPECT_EQ(findPhotoPoses(*scan).reason(), "The scan has only one photograph");
+    fs::remove(photographs[0]);
+    EXPECT_EQ(findPhotoPoses(*scan).reason(), "The scan has no photographs");
+    EXPECT_EQ(contentsOf(folder.path()).at("zol/synth_0.out"), "earlier");
+    EXPECT_TRUE(removePhotoPoses(*scan));
+    EXPECT_FALSE(removePhotoPoses(*scan));
+}
