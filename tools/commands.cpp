@@ -3,6 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand, revertCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand;
 extern const Command captureCommand;
+extern const Command projectsCommand, newProjectCommand, addCommand, placeCommand, alignCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
 extern const Command textureCommand, processCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
@@ -27,6 +28,11 @@ const std::vector<Command>& commands() {
         refineCommand,
         textureCommand,
         processCommand,
+        projectsCommand,
+        newProjectCommand,
+        addCommand,
+        placeCommand,
+        alignCommand,
         exportCommand,
         cloudCommand,
         uploadCommand,

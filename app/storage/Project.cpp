@@ -413,7 +413,7 @@ std::optional<Eigen::Matrix4f> Project::placementByWorldMap(const Scan& captured
     const auto earlier = ar::readWorldMap(alignment->url / "world_map.arkit"), now = ar::readWorldMap(captured.url / "world_map.arkit");
     if (!earlier || !now || earlier->place != now->place) return {};
     const Eigen::Matrix4f sessionFromSession = earlier->placeFromWorld.inverse() * now->placeFromWorld;
-    const Eigen::Matrix4f placement = sceneFromAlignment * alignment->scanInfo->transformToWorldMap * sessionFromSession * captured.scanInfo->transformToWorldMap.inverse();
+    const Eigen::Matrix4f placement = sceneFromAlignment * alignment->scanInfo->editedFromCaptured() * alignment->scanInfo->transformToWorldMap * sessionFromSession * captured.scanInfo->transformToWorldMap.inverse();
     if (!placement.allFinite()) return {};
     return placement;
 }

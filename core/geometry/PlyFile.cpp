@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <optional>
 #include <sstream>
@@ -175,4 +176,29 @@ Result<PlyContent> readPly(const std::filesystem::path& path) {
     }
     if (!numbers.ok) return damaged();
     return data;
+}
+
+Result<void> writePly(const std::filesystem::path& path, const std::vector<Eigen::Vector3d>& points, const std::vector<Eigen::Vector3d>& normals,
+                      const std::vector<Eigen::Vector3d>& colors) {
+    const bool hasNormals = !normals.empty(), hasColors = !colors.empty();
+    std::string head = "ply\nformat binary_little_endian 1.0\nelement vertex " + std::to_string(points.size()) + "\nproperty double x\nproperty double y\nproperty double z\n";
+    if (hasNormals) head += "property float nx\nproperty float ny\nproperty float nz\n";
+    if (hasColors) head += "property uchar red\nproperty uchar green\nproperty uchar blue\n";
+    OutputFile file(path);
+    file.write(head + "end_header\n");
+    const size_t size = 24 + (hasNormals ? 12 : 0) + (hasColors ? 3 : 0);
+    std::string lines;
+    for (size_t i = 0; i < points.size() && file.ok(); ++i) {
+        const size_t at = lines.size();
+        lines.resize(at + size);
+        char* to = lines.data() + at;
+        std::memcpy(to, points[i].data(), 24), to += 24;
+        if (hasNormals) {
+            const Eigen::Vector3f normal = normals[i].cast<float>();
+            std::memcpy(to, normal.data(), 12), to += 12;
+        }
+        if (hasColors) for (double channel : colors[i]) *to++ = char(uint8_t(std::clamp(std::lround(channel * 255), 0L, 255L)));
+        if (lines.size() > 1'000'000 || i + 1 == points.size()) file.write(lines), lines.clear();
+    }
+    return file.commit();
 }

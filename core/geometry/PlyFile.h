@@ -15,3 +15,7 @@ struct PlyContent {
 
 /// Reads text and both binary forms. A truncated or senseless file is a failure.
 Result<PlyContent> readPly(const std::filesystem::path& path);
+
+/// Writes a cloud in the binary form, whole or not at all. `normals` and `colors` are as long as `points`, or empty.
+Result<void> writePly(const std::filesystem::path& path, const std::vector<Eigen::Vector3d>& points, const std::vector<Eigen::Vector3d>& normals,
+                      const std::vector<Eigen::Vector3d>& colors);

@@ -48,6 +48,8 @@ Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool esti
 }
 
 Result<void> SimpleCloud::save(const std::filesystem::path& path) const {
+    // The library takes a full disk for a success.
+    if (path.extension() == ".ply") return writePly(path, points_, hasNormals() ? normals_ : decltype(normals_)(), hasColors() ? colors_ : decltype(colors_)());
     open3d::geometry::PointCloud cloud(points_);
     cloud.normals_ = normals_, cloud.colors_ = colors_;
     auto unwritten = [&](const std::string& reason) { return Failure{"Can't write \"" + path.string() + "\": " + reason}; };

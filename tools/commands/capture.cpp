@@ -1,6 +1,8 @@
 #include "app/recording/SessionDriver.h"
+#include "app/scene/Composition.h"
 #include "app/storage/AppSettings.h"
 #include "tools/Command.h"
+#include "tools/ProjectArgument.h"
 #include "tools/ScanArgument.h"
 
 #include <algorithm>
@@ -93,11 +95,45 @@ std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
         throw UsageError("There is no scene \"" + name + "\", only " + known);
     }
     walk.scene = ar::SimulatedScene::named(name);
-    walk.path = arguments.has("extend");   // another way through the same place
+    walk.path = arguments.has("extend") || arguments.text("as") == "extension";   // another way through the same place
     walk.seconds = arguments.number("seconds", 0, 0, 3600);
     return ar::simulatedSource(walk);
 }
 
+}
+
+namespace {
+/// What a recording for a project is for; `normal` without one.
+AppCaptureMode purposeOf(const Arguments& arguments) {
+    const std::string as = arguments.text("as", "new");
+    if (!arguments.has("project")) {
+        if (arguments.has("as")) throw UsageError("--as needs --project PROJECT");
+        return AppCaptureMode::normal;
+    }
+    if (arguments.has("extend")) throw UsageError("Give --extend or --project, not both");
+    if (as == "new") return AppCaptureMode::captureNewProjectScan;
+    if (as == "alignment") return AppCaptureMode::initialAlignmentToReference;
+    if (as == "extension") return AppCaptureMode::augmentReferenceScan;
+    throw UsageError("--as is new, alignment or extension");
+}
+
+/// Puts the new scan in its place in the project and textures it. Returns it as it lies there.
+std::shared_ptr<Scan> handToProject(const std::shared_ptr<Project>& project, AppCaptureMode purpose, const std::shared_ptr<Scan>& scan) {
+    Composition composition(project);
+    std::vector<SceneTask> tasks;
+    composition.start = [&](SceneTask task) { tasks.push_back(std::move(task)); };
+    composition.failed = [](const std::string& message) { throw CommandError(message); };
+    if (purpose == AppCaptureMode::captureNewProjectScan) composition.addCapturedScan(scan);
+    if (purpose == AppCaptureMode::augmentReferenceScan) composition.addCapturedAlignedScan(scan);
+    if (purpose == AppCaptureMode::initialAlignmentToReference) composition.setInitialAlignmentScan(scan);
+    while (!tasks.empty()) {
+        const SceneTask task = std::move(tasks.front());
+        tasks.erase(tasks.begin());
+        if (auto done = perform(task, terminalJob(task.title)); !done) throw CommandError("The scan is saved in \"" + scan->url.string() + "\", but: " + done.reason());
+    }
+    auto placed = purpose == AppCaptureMode::initialAlignmentToReference ? project->initialAlignmentScan() : Scan::init(scan->url);
+    return placed ? placed : scan;
+}
 }
 
 bool captureWasStopped() { return stopAsked; }
@@ -109,7 +145,11 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     else if (modeName == "HighRes") mode = ScanMode::HighRes;
     else if (modeName == "PointCloud") mode = ScanMode::PointCloud;
     else throw UsageError("--mode is LowRes, HighRes or PointCloud");
-    if (arguments.has("extend") && mode == ScanMode::PointCloud) throw UsageError("Points can't extend a scan: --extend needs another --mode");
+    if ((arguments.has("extend") || arguments.text("as", "new") != "new") && mode == ScanMode::PointCloud) throw UsageError("Points can't extend a scan or find a place: choose another --mode");
+    const AppCaptureMode purpose = purposeOf(arguments);
+    const auto project = arguments.has("project") ? openProject(arguments.text("project")) : nullptr;
+    const auto alignment = purpose == AppCaptureMode::augmentReferenceScan ? project->initialAlignmentScan() : nullptr;
+    if (purpose == AppCaptureMode::augmentReferenceScan && !alignment) throw CommandError("The project has no alignment scan yet: capture one --as alignment");
     const std::filesystem::path pictures = arguments.text("live-png");
     if (!pictures.empty()) {
         std::error_code error;
@@ -120,6 +160,10 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     Terminal terminal;
     ViewController controller(std::make_unique<ar::Session>(source(arguments)), terminal);
     controller.scanModeSelected(mode);
+    controller.appCaptureMode = purpose;
+    if (project) controller.currentProject = project->url;
+    if (alignment)
+        if (auto extended = controller.setMergeWithScan(alignment); !extended) throw CommandError(extended.reason());
     if (arguments.has("extend"))
         if (auto extended = controller.setMergeWithScan(openScan(arguments.text("extend"))); !extended) throw CommandError(extended.reason());
     std::atomic<int> second = -1;
@@ -145,12 +189,13 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     if (const size_t damaged = controller.session->framesLeftOut()) Terminal::say(std::to_string(damaged) + " damaged frames were left out");
     if (!terminal.saved) {
         if (!terminal.sessionFailure.empty()) throw CommandError(terminal.sessionFailure);
-        if (arguments.has("extend") && !driver.hasStarted())
+        if ((arguments.has("extend") || alignment) && !driver.hasStarted())
             throw CommandError(controller.session->hasLookedAround() ? "This isn't the place of the earlier scan" : "There was too little time to recognise the place of the earlier scan");
         throw CommandError(terminal.notice.empty() ? "The recording is empty" : terminal.notice);
     }
     if (!terminal.notice.empty()) Terminal::say(terminal.notice);
     job.report(1);
+    if (project) terminal.saved = handToProject(project, purpose, terminal.saved);
     if (wantsJson()) printJson(describe(*terminal.saved));
     else std::puts(terminal.saved->url.c_str());
     if (!terminal.sessionFailure.empty()) throw CommandError("Only a part is saved. " + terminal.sessionFailure);
@@ -165,6 +210,8 @@ const Command captureCommand{
      {"replay", "SCAN", "the frames of a saved scan with depth instead"},
      {"mode", "MODE", "LowRes for places, HighRes for objects, or PointCloud; LowRes if not given"},
      {"extend", "SCAN", "adds to an earlier scan of the same place"},
+     {"project", "PROJECT", "for a project, which lists the scan then"},
+     {"as", "KIND", "new, alignment (ties the project to the place) or extension (finds its place by that); new if not given"},
      {"seconds", "N", "how long to walk; the whole scene if not given"},
      {"anyway", "", "records although the disk is nearly full"},
      {"live", "", "keeps the sensor's pace instead of running as fast as it can"},

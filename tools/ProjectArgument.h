@@ -1,0 +1,13 @@
+#pragma once
+
+#include "app/storage/Project.h"
+
+/// The project that the user named: by its title, by the name of its folder in the documents folder, or by a path.
+/// Throws CommandError with a sentence for the user when there is none, or when several have that title.
+std::shared_ptr<Project> openProject(const std::string& titleOrFolder);
+
+/// Whether that would find one, or several.
+bool namesProject(const std::string& titleOrFolder);
+
+/// The item of a scan in the project's loaded scene, by the scan's folder or title.
+SceneItemPtr findItem(const Project& project, const std::string& scan);
