@@ -2,6 +2,7 @@
 
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
+#include "app/scene/SceneViewController.h"
 #include "app/share/ExportViewController.h"
 #include "app/share/PointCloudExportController.h"
 #include "app/shell/ControlsScreen.h"
@@ -16,6 +17,10 @@
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
         {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
+        {"composer", false, [](const std::shared_ptr<Scan>&) {   // of the newest project
+            const auto projects = Project::loadAllProjects();
+            if (!projects.empty()) Shell::get().push(new SceneViewController(projects.front()));
+        }},
         {"projects", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ProjectsViewController); }},
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) {
             if (scan->scanInfo && !scan->scanInfo->title) scan->scanInfo->title = "Untitled Scan";   // else the viewer would store one

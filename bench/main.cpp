@@ -13,6 +13,7 @@ extern const Benchmark captureAtPace;
 extern const Benchmark matchingFeatures;
 extern const Benchmark meshFiles;
 extern const Benchmark poses;
+extern const Benchmark projectScreens;
 extern const Benchmark refusion;
 extern const Benchmark sceneDrawing;
 extern const Benchmark screensBenchmark;
@@ -31,6 +32,7 @@ const std::vector<Benchmark>& benchmarks() {
         matchingFeatures,
         meshFiles,
         poses,
+        projectScreens,
         refusion,
         sceneDrawing,
         screensBenchmark,

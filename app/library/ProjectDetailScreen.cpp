@@ -3,6 +3,7 @@
 #include "app/library/CellText.h"
 #include "app/library/Interrupted.h"
 #include "app/library/ProjectActions.h"
+#include "app/scene/SceneViewController.h"
 #include "app/shell/Background.h"
 #include "app/storage/Project.h"
 #include "app/viewer/MeshViewController.h"
@@ -45,6 +46,12 @@ void ProjectDetailScreen::refresh() {
 std::shared_ptr<Scan> ProjectDetailScreen::find(const QString& id) const {
     for (const auto& scan : state_.scans) if (text(scan->url.string()) == id) return scan;
     return nullptr;
+}
+
+void ProjectDetailScreen::open3DViewer() {
+    const auto opened = Project::init(project_);
+    if (!opened) return Shell::get().alert("Alert", text(opened.reason()));
+    layer()->push(new SceneViewController(*opened));
 }
 
 void ProjectDetailScreen::addScan(QPointF anchor) {

@@ -43,6 +43,7 @@ public:
     QAbstractListModel* rows() { return &rows_; }
     bool loaded() const { return loaded_; }
 
+    Q_INVOKABLE void open3DViewer();
     Q_INVOKABLE void addScan(QPointF anchor);
     Q_INVOKABLE void editTitle();
     Q_INVOKABLE void openScan(const QString& id);

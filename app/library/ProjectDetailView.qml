@@ -98,6 +98,7 @@ Page {
                 Flow {
                     width: parent.width
                     spacing: 10
+                    PillButton { objectName: "3d-viewer"; text: "3D Viewer"; symbol: "arrow-circle-up-right"; solid: true; onClicked: page.screen.open3DViewer() }
                     PillButton { objectName: "add-scan"; text: "Add Scan"; onClicked: page.screen.addScan(mapToItem(null, width / 2 + 100, height)) }
                     PillButton { objectName: "edit-title"; text: "Edit Title"; onClicked: page.screen.editTitle() }
                 }

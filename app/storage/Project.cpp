@@ -44,6 +44,7 @@ json toJson(const ProjectInfo& info) {
         {"uuid", info.uuid}, {"_dataVersion", info._dataVersion}, {"scanReferences", references}, {"isFavorite", info.isFavorite},
     };
     if (info.cameraPose) document["cameraPose"] = keyedMatrix(*info.cameraPose);
+    if (info.cameraScale) document["cameraScale"] = *info.cameraScale;
     if (info.title) document["title"] = *info.title;
     return document;
 }
@@ -70,6 +71,7 @@ std::optional<ProjectInfo> projectInfoFromJson(const json& document, const fs::p
         info.cameraPose = matrixFromKeyed(*pose);
         if (!info.cameraPose) return {};
     }
+    if (const json* scale = jsonMember(document, "cameraScale"); scale && scale->is_number() && scale->get<float>() > 0) info.cameraScale = scale->get<float>();
     return info;
 } catch (const json::exception&) {
     return {};

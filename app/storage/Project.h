@@ -18,6 +18,7 @@ struct ProjectInfo {
     std::vector<ScanReference> scanReferences;    ///< in the order in which they were added
     SceneItemPtr scene;                           ///< root of the tree, kept in "scene.json"; null until `loadScene`
     std::optional<Eigen::Matrix4f> cameraPose;    ///< of the composer: scene from camera
+    std::optional<float> cameraScale;             ///< half the height that it shows, metres; only without perspective
     std::optional<std::string> title;
     bool isFavorite = false;
 };

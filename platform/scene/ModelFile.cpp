@@ -29,14 +29,14 @@ std::string mainPicture(const ObjText& content) {
     return picture;
 }
 
-Result<ModelFile> readObjModel(const fs::path& file, const fs::path& given) {
+Result<ModelFile> readObjModel(const fs::path& file, const fs::path& given, int mostPixels) {
     auto content = readObj(file, {.texcoords = true, .materials = given.empty()});
     if (!content) return content.failure();
     ModelFile model;
     const std::string named = mainPicture(*content);
     if (content->mesh.isTextured() && !(given.empty() && named.empty())) {
         const auto picture = given.empty() ? fileBeside(file, named) : Result<fs::path>(given);
-        auto texture = picture ? readTexture(*picture) : Result<TexturePtr>(picture.failure());
+        auto texture = picture ? readTexture(*picture, mostPixels) : Result<TexturePtr>(picture.failure());
         if (texture) model.texture = *texture;
         else model.notice = "The texture can't be shown: " + texture.reason();
     }
@@ -66,8 +66,8 @@ Result<ModelFile> readPlyModel(const fs::path& file) {
 
 bool isModelFile(const fs::path& file) { return lowerExtension(file) == ".obj" || lowerExtension(file) == ".ply"; }
 
-Result<ModelFile> readModel(const fs::path& file, const fs::path& picture) {
-    auto model = lowerExtension(file) == ".ply" ? readPlyModel(file) : readObjModel(file, picture);
+Result<ModelFile> readModel(const fs::path& file, const fs::path& picture, int mostPixels) {
+    auto model = lowerExtension(file) == ".ply" ? readPlyModel(file) : readObjModel(file, picture, mostPixels);
     if (model && !model->geometry->numElements()) return Failure{"\"" + file.filename().string() + "\" holds no surface and no points"};
     return model;
 }

@@ -24,6 +24,7 @@ bool isModelFile(const std::filesystem::path& file);
 /// Reads any OBJ or PLY file. An OBJ brings `picture` or, without one, what its material library names, as long as
 /// that lies in the model's folder; a PLY brings the colours of its points. A file without faces and points is a
 /// failure. Takes a moment for large models: call it on a worker.
-Result<ModelFile> readModel(const std::filesystem::path& file, const std::filesystem::path& picture = {});
+/// `mostPixels` as for `readTexture`.
+Result<ModelFile> readModel(const std::filesystem::path& file, const std::filesystem::path& picture = {}, int mostPixels = 1 << 30);
 
 }

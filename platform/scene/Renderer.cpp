@@ -105,6 +105,7 @@ private:
     const GeometryPtr& movingGeometry(const Frame& frame, const DrawItem& item);
     GLuint surfaceProgram(const DrawItem& item, bool occlusion);
     void drawElements(const Buffers& buffers, const Geometry& geometry);
+    void setMatrices(const Frame& frame, const DrawItem& item) const;
     void drawOcclusion(const Frame& frame, Target& target, const std::vector<const DrawItem*>& items);
     void drawItem(const Frame& frame, const DrawItem& item, bool occlusion);
     void drawOutlines(const Frame& frame, Target& target, const std::vector<const DrawItem*>& items);
@@ -113,6 +114,8 @@ private:
     EGLDisplay display_ = EGL_NO_DISPLAY;
     EGLContext context_ = EGL_NO_CONTEXT;
     bool software_ = false;   ///< no graphics card
+    size_t faces_ = 0;        ///< in the picture at hand
+    size_t pointStep_ = 1;    ///< without a graphics card only each so many-th point of large clouds is drawn
     GLuint background_ = 0, veil_ = 0, depthOnly_ = 0, occlusion_ = 0, blur_ = 0, mask_ = 0, outline_ = 0, noArray_ = 0;
     std::map<std::string, GLuint> surfaces_;
     std::map<const Geometry*, Buffers> geometries_;
@@ -281,10 +284,12 @@ Gl::Buffers& Gl::upload(const GeometryPtr& geometry) {
 /// Without a graphics card a million faces don't turn smoothly. While the camera moves, a draft stands for them
 /// where nobody sees the difference. It is made aside, when first asked for.
 const GeometryPtr& Gl::movingGeometry(const Frame& frame, const DrawItem& item) {
-    if (frame.resting || !software_ || item.geometry->data().primitive == Primitive::Points || item.geometry->numElements() < 900'000) return item.geometry;
+    if (frame.resting || !software_ || item.geometry->data().primitive == Primitive::Points || faces_ < 900'000 || item.geometry->numElements() < 20'000) return item.geometry;
     Buffers& b = upload(item.geometry);
     if (!b.coarse.geometry) {
-        if (!b.coarsening.valid()) b.coarsening = std::async(std::launch::async, [geometry = item.geometry] { return coarser(*geometry, 450'000); });
+        if (!b.coarsening.valid()) b.coarsening = std::async(std::launch::async, [geometry = item.geometry, share = 450'000. / double(faces_)] {
+            return coarser(*geometry, size_t(share * double(geometry->numElements())));
+        });
         if (b.coarsening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return item.geometry;
         b.coarse = b.coarsening.get();
     }
@@ -347,8 +352,12 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
 
 void Gl::drawElements(const Buffers& buffers, const Geometry& geometry) {
     glBindVertexArray(buffers.array);
-    if (geometry.data().primitive == Primitive::Points) glDrawArrays(GL_POINTS, 0, GLsizei(geometry.numVertices()));
-    else glDrawElements(GL_TRIANGLES, GLsizei(geometry.data().indices.size()), GL_UNSIGNED_INT, nullptr);
+    if (geometry.data().primitive == Primitive::Points) {
+        const std::pair<GLuint, int> parts[] = {{buffers.positions, 12}, {buffers.normals, 4}, {buffers.colors, 4}};
+        for (GLuint i = 0; i < 3; ++i)
+            if (parts[i].first) glVertexArrayVertexBuffer(buffers.array, i, parts[i].first, 0, parts[i].second * GLsizei(pointStep_));
+        glDrawArrays(GL_POINTS, 0, GLsizei((geometry.numVertices() + pointStep_ - 1) / pointStep_));
+    } else glDrawElements(GL_TRIANGLES, GLsizei(geometry.data().indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
 void Gl::fillScreen(GLuint program) {
@@ -357,13 +366,14 @@ void Gl::fillScreen(GLuint program) {
     glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
-static void setMatrices(const Frame& frame, const DrawItem& item) {
+void Gl::setMatrices(const Frame& frame, const DrawItem& item) const {
     const Matrix4f viewFromModel = frame.viewFromWorld * item.worldFromModel, clipFromModel = frame.clipFromView * viewFromModel;
     glUniformMatrix4fv(0, 1, false, clipFromModel.data());
     glUniformMatrix4fv(1, 1, false, viewFromModel.data());
     glUniformMatrix4fv(2, 1, false, item.worldFromModel.data());
     const float scale = item.worldFromModel.col(0).head<3>().norm();
-    glUniform3f(3, item.geometry->data().pointSize * scale * frame.clipFromView(1, 1) * float(frame.height) / 2, 1.5f, 7);
+    // The fewer points, the larger: a cloud keeps its look.
+    glUniform3f(3, item.geometry->data().pointSize * std::sqrt(float(pointStep_)) * scale * frame.clipFromView(1, 1) * float(frame.height) / 2, 1.5f, 7);
 }
 
 void Gl::drawOcclusion(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {
@@ -459,12 +469,23 @@ void Gl::drawOutlines(const Frame& frame, Target& t, const std::vector<const Dra
     fillScreen(outline_);
 }
 
+/// Whether all of the item lies beside the picture, above or below it.
+static bool isOutside(const Frame& frame, const DrawItem& item) {
+    const Matrix4f clipFromModel = frame.clipFromView * frame.viewFromWorld * item.worldFromModel;
+    int beyond[4]{};
+    for (int i = 0; i < 8; ++i) {
+        const Eigen::Vector4f corner = clipFromModel * item.geometry->bounds().corner(i).homogeneous();
+        for (int axis = 0; axis < 2; ++axis) beyond[axis * 2] += corner[axis] > corner.w(), beyond[axis * 2 + 1] += corner[axis] < -corner.w();
+    }
+    return std::any_of(std::begin(beyond), std::end(beyond), [](int corners) { return corners == 8; });
+}
+
 /// What is drawn first: by rendering order, solid things before transparent ones, those from far to near.
 static std::vector<const DrawItem*> drawingOrder(const Frame& frame) {
     struct Entry { const DrawItem* item; bool transparent; float away; };
     std::vector<Entry> entries;
     for (const DrawItem& item : frame.items) {
-        if (!item.geometry || !item.geometry->numElements() || item.opacity <= 0) continue;
+        if (!item.geometry || !item.geometry->numElements() || item.opacity <= 0 || isOutside(frame, item)) continue;
         const Eigen::Vector4f center = frame.viewFromWorld * item.worldFromModel * item.geometry->bounds().center().homogeneous();
         entries.push_back({&item, item.material.transparent() || item.opacity < 1, -center.z()});
     }
@@ -486,6 +507,10 @@ Picture Gl::draw(const Frame& frame) {
     Target& t = target(frame.width, frame.height, frame.resting);
     glViewport(0, 0, frame.width, frame.height);
     const auto items = drawingOrder(frame);
+    size_t points = 0;
+    faces_ = 0;
+    for (const DrawItem* item : items) (item->geometry->data().primitive == Primitive::Points ? points : faces_) += item->geometry->numElements();
+    pointStep_ = software_ ? std::clamp<size_t>(points / (frame.resting ? 1'500'000 : 250'000), 1, 100) : 1;
 
     const bool occlusion = frame.resting && frame.occlusion > 0 &&
                            std::any_of(items.begin(), items.end(), [](auto* item) { return item->material.lit; });

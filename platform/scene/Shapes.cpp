@@ -163,8 +163,11 @@ MeshModel toScnGeometry(const SimpleMesh& mesh, const MeshModel* earlier) {
     return model;
 }
 
-Result<TexturePtr> readTexture(const std::filesystem::path& path) {
-    auto image = readImage(path, 4);
+Result<TexturePtr> readTexture(const std::filesystem::path& path, int most) {
+    int reduce = 1;
+    if (const auto size = readImageSize(path))
+        while (reduce < 8 && std::max(size->width, size->height) / reduce > most) reduce *= 2;
+    auto image = readImage(path, 4, reduce);
     if (!image) return image.failure();
     return std::make_shared<const Texture>(std::move(*image));
 }

@@ -35,8 +35,8 @@ struct MeshModel {
 /// same scan's mesh before an edit: its texture stays, which takes longest.
 MeshModel toScnGeometry(const SimpleMesh& mesh, const MeshModel* earlier = nullptr);
 
-/// Reads a JPEG or PNG file as texture.
-Result<TexturePtr> readTexture(const std::filesystem::path& path);
+/// Reads a JPEG or PNG file as texture. One wider or higher than `most` pixels is read at half, quarter or eighth size.
+Result<TexturePtr> readTexture(const std::filesystem::path& path, int most = 1 << 30);
 
 /// A floor below `box`, drawn as a soft grid with the shadow that `casters` throw on it.
 DrawItem ground(const Box& box, const std::vector<const DrawItem*>& casters, const Color& color);

@@ -1,0 +1,165 @@
+#include "app/scene/SceneViewController.h"
+#include "app/shell/Shell.h"
+#include "platform/scene/DefaultCameraController.h"
+#include "platform/scene/ModelFile.h"
+
+namespace fs = std::filesystem;
+using namespace view3d;
+
+static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+
+/// What stands for a scan, read off the main thread.
+struct SceneViewController::Model {
+    QString title, problem;
+    ModelFile mesh;                            ///< or
+    std::shared_ptr<SCNSimpleCloud> cloud;
+    bool empty() const { return !mesh.geometry && !cloud; }
+};
+
+// --- what is on its way ---
+
+void SceneViewController::loadBegins() {
+    if (loads_ == loaded_) loads_ = loaded_ = 0;
+    ++loads_;
+    workBegins();
+    Q_EMIT tasksChanged();
+}
+
+void SceneViewController::loadEnds() {
+    ++loaded_;
+    placeCamera();
+    selectionChanged();
+    workEnds();
+    Q_EMIT tasksChanged();
+}
+
+/// A view that wasn't stored shows what is there so far, until all is there or the user takes the camera.
+void SceneViewController::placeCamera() {
+    const Box box = extent();
+    if (box.empty()) return;
+    if (!touched_ && framed_) sceneView.cameraController()->setFocalPoint(box.center());
+    else if (!touched_) frameAll(false);
+    framed_ = framed_ || loads_ == loaded_;
+}
+
+void SceneViewController::show(const SceneItemPtr& item, const NodePtr& node) {
+    if (const NodePtr old = item->node.lock()) {
+        node->setHidden(old->isHidden());
+        old->removeFromParent();
+    }
+    item->node = node;
+    node->setTransform(item->placement);
+    node->setOpacity(float(item->opacity));
+    sceneView.scene->root->addChild(node);
+}
+
+// --- scans ---
+
+void SceneViewController::load(const SceneItemPtr& item) {
+    names_.erase(item.get());
+    if (!item->scanRef) return;
+    if (item == composition_->referenceItem()) loadCloud(item, true);
+    else if (item == composition_->alignmentItem()) loadCloud(item, false);
+    else loadScan(item);
+}
+
+/// The scan's best model that can be shown.
+SceneViewController::Model SceneViewController::read(const ScanReference& reference) {
+    Model model;
+    const auto scan = reference.scan();
+    if (!scan) return model;
+    model.title = scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "scan";
+    std::vector<std::string> files{"export_refined.obj", "export.obj", "points.ply"};
+    if (scan->hasTexturedModel()) files.insert(files.begin(), "textured_output.obj");
+    for (const std::string& name : files) {
+        std::error_code error;
+        if (!fs::exists(scan->url / name, error)) continue;
+        if (name == "points.ply") {
+            auto cloud = std::make_shared<SCNSimpleCloud>(scan->url / name, false, false);
+            if (!cloud->cloud->numPoints()) continue;
+            cloud->geometry()->prepareHits();
+            model.cloud = std::move(cloud);
+            return model;
+        }
+        // Ten of the largest textures would fill the memory.
+        auto mesh = readModel(scan->url / name, name == "textured_output.obj" ? scan->url / "textured_output.jpg" : fs::path(), 4096);
+        if (mesh) {
+            mesh->geometry->prepareHits();
+            model.mesh = std::move(*mesh);
+            return model;
+        }
+        if (model.problem.isEmpty()) model.problem = text(mesh.reason());
+    }
+    return model;
+}
+
+void SceneViewController::loadScan(const SceneItemPtr& item) {
+    loadBegins();
+    inBackground(this, [reference = *item->scanRef] { return read(reference); }, [this, item, load = ++newestLoad_[item.get()]](Model model) {
+        if (load != newestLoad_[item.get()]) return loadEnds();   // the files have changed since
+        if (!model.problem.isEmpty()) Shell::get().showBanner("“" + model.title + "”: " + model.problem);
+        if (!model.empty()) {
+            auto node = model.cloud ? std::static_pointer_cast<SCNTouchableDelegateNode>(model.cloud) : std::make_shared<SCNTouchableDelegateNode>();
+            node->setName("model_" + model.title.toStdString());   // double taps focus on such nodes
+            node->touchDelegate = delegate();
+            node->allowedInteractions = SCNTouchableDelegateNode::Interactions::taps;
+            node->setUserInteractionEnabled(true);
+            if (!model.cloud) {
+                node->setGeometry(model.mesh.geometry);
+                node->changeMaterial([&](Material& m) { m.texture = model.mesh.texture, m.lit = !model.mesh.colored(), m.doubleSided = false; });
+            }
+            show(item, node);
+        }
+        loadEnds();
+    });
+}
+
+// --- the clouds that tie the project together ---
+
+void SceneViewController::loadCloud(const SceneItemPtr& item, bool isReference) {
+    const auto folder = item->scanRef->folder();
+    std::error_code error;
+    if (!folder || !fs::exists(*folder / "points.ply", error)) return;
+    loadBegins();
+    inBackground(this, [file = *folder / "points.ply"] {
+        auto cloud = std::make_shared<SCNSimpleCloud>(file, false, false);
+        cloud->geometry()->prepareHits();
+        return cloud;
+    }, [this, item, isReference, load = ++newestLoad_[item.get()]](std::shared_ptr<SCNSimpleCloud> cloud) {
+        if (load != newestLoad_[item.get()]) return loadEnds();
+        composition_->setCloud(item, cloud->cloud);
+        cloud->setUserInteractionEnabled(true);
+        if (isReference) {
+            cloud->setName("reference_model");
+            cloud->allowedInteractions = SCNTouchableDelegateNode::Interactions::doubleTapOnly;
+            item->color = SceneItem::Color::green;
+        } else {
+            cloud->setName("model_initial");
+            cloud->allowedInteractions = SCNTouchableDelegateNode::Interactions::taps;
+            cloud->touchDelegate = delegate();
+            cloud->setRenderingOrderRecursively(1);
+            cloud->vizMode = SCNSimpleCloud::VisualMode::shiny;
+            cloud->setColorOverride({1, 0.5f, 0.2f});
+            cloud->applyVisualMode();
+            item->color = SceneItem::Color::orange;
+        }
+        show(item, cloud);
+        updateCloudColors();
+        loadEnds();
+    });
+}
+
+void SceneViewController::updateCloudColors() {
+    const SceneItemPtr item = composition_->referenceItem();
+    const auto cloud = item ? std::dynamic_pointer_cast<SCNSimpleCloud>(item->node.lock()) : nullptr;
+    if (!cloud) return;
+    constexpr double inLight = 0.16, inDark = 0.1;
+    const bool dark = Shell::get().dark();
+    cloud->setColorOverride(dark ? Color{0, 1, 0.3f} : Color{1, 0.5f, 0.97f});
+    cloud->vizMode = dark ? SCNSimpleCloud::VisualMode::shinyGlow : SCNSimpleCloud::VisualMode::darkGlow;
+    cloud->applyVisualMode();
+    // An opacity that the user chose stays.
+    if (item->opacity == 1 || item->opacity == inLight || item->opacity == inDark) item->opacity = dark ? inDark : inLight;
+    cloud->setOpacity(float(item->opacity));
+    refreshRows();
+}
