@@ -9,7 +9,6 @@ Panel {
     readonly property real wanted: header.height + list.contentHeight + 20
     objectName: "scene-panel"
     radius: 20
-    clip: true
 
     Item {
         id: header
@@ -98,9 +97,9 @@ Panel {
                 }
                 Row {
                     spacing: 8
-                    Small { text: "Selected" }
-                    SmallSwitch { objectName: "select-" + row.value.name; checked: row.value.selected; onToggled: panel.screen.selectItem(row.value.id, checked) }
-                    Item { width: 6; height: 1 }
+                    Small { text: "Selected"; visible: row.value.selectable }
+                    SmallSwitch { objectName: "select-" + row.value.name; visible: row.value.selectable; checked: row.value.selected; onToggled: panel.screen.selectItem(row.value.id, checked) }
+                    Item { visible: row.value.selectable; width: 6; height: 1 }
                     Small { text: "Hidden"; visible: row.value.shown }
                     SmallSwitch { objectName: "hide-" + row.value.name; visible: row.value.shown; checked: row.value.hidden; onToggled: panel.screen.setItemHidden(row.value.id, checked) }
                 }

@@ -195,7 +195,7 @@ void SceneViewController::refreshRows() {
         QString& name = names_[item.get()];
         if (name.isEmpty()) name = text(item->displayName());
         SceneItemRow row{.id = idOf(item), .name = name, .icon = !node ? "folder" : cloud ? "dots-nine" : "cube", .color = shown(item->color), .depth = depth};
-        row.shown = node != nullptr, row.cloud = cloud, row.selected = item->selected;
+        row.shown = node != nullptr, row.cloud = cloud, row.selected = item->selected, row.selectable = item != composition_->referenceItem();
         if (node) row.hidden = node->isHidden(), row.opacity = item->opacity;
         if (cloud && cloud->vizMode <= SCNSimpleCloud::VisualMode::shinyGlow) row.mode = int(cloud->vizMode);
         rows << row;

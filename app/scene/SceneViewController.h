@@ -19,6 +19,7 @@ struct SceneItemRow {
     Q_PROPERTY(int depth MEMBER depth)
     Q_PROPERTY(bool shown MEMBER shown)
     Q_PROPERTY(bool cloud MEMBER cloud)
+    Q_PROPERTY(bool selectable MEMBER selectable)
     Q_PROPERTY(bool selected MEMBER selected)
     Q_PROPERTY(bool hidden MEMBER hidden)
     Q_PROPERTY(double opacity MEMBER opacity)
@@ -28,6 +29,7 @@ public:
     QColor color;
     int depth = 0;
     bool shown = false;      ///< something in the scene stands for it
+    bool selectable = true;  ///< all but the reference
     bool cloud = false, selected = false, hidden = false;
     double opacity = 1;
     int mode = -1;           ///< visual mode of a cloud

@@ -10,10 +10,12 @@ Cover {
     readonly property point place: dialog?.anchor ?? Qt.point(0, 0)
     shade: anchored ? (Theme.dark ? "#60000000" : "#1A101420") : Theme.dim
     onOutside: Shell.choose(-1)
+    FontMetrics { id: metrics; font { pixelSize: 16; weight: Font.Medium } }
+    readonly property real widest: (dialog?.actions ?? []).reduce((most, action) => Math.max(most, metrics.advanceWidth(action.text)), 0)
 
     Panel {
         objectName: "menu"
-        width: menu.anchored ? 280 : Math.min(440, menu.width - (Theme.compact ? 16 : 48))
+        width: menu.anchored ? Math.min(menu.width - 24, Math.max(280, menu.widest + 100)) : Math.min(440, menu.width - (Theme.compact ? 16 : 48))
         height: Math.min(menu.height - 24, heading.height + list.contentHeight + 16)
         x: menu.anchored ? Math.min(menu.width - width - 12, Math.max(12, menu.place.x - width + 22)) : (menu.width - width) / 2
         y: menu.anchored ? Math.max(12, Math.min(menu.height - height - 12, menu.place.y + 6))

@@ -5,17 +5,18 @@
 
 using namespace view3d;
 
-GeometryPtr view3d::cloudGeometry(const SimpleCloud& cloud) {
+GeometryPtr view3d::cloudGeometry(const SimpleCloud& cloud, size_t most) {
     GeometryData data;
     data.primitive = Primitive::Points;
-    const size_t count = cloud.numPoints();
+    const size_t step = std::max<size_t>(1, most == SIZE_MAX ? 1 : (cloud.numPoints() + most - 1) / most), count = (cloud.numPoints() + step - 1) / step;
     data.positions.resize(count * 3);
     if (cloud.hasNormals()) data.normals.resize(count);
     if (cloud.hasColors()) data.colors.resize(count);
     parallelFor(count, [&](size_t i) {
-        for (int k = 0; k < 3; ++k) data.positions[i * 3 + k] = float(cloud.points()[i][k]);
-        if (cloud.hasNormals()) data.normals[i] = packNormal(cloud.normals()[i].cast<float>());
-        if (cloud.hasColors()) data.colors[i] = packColor(float(cloud.colors()[i].x()), float(cloud.colors()[i].y()), float(cloud.colors()[i].z()));
+        const size_t from = i * step;
+        for (int k = 0; k < 3; ++k) data.positions[i * 3 + k] = float(cloud.points()[from][k]);
+        if (cloud.hasNormals()) data.normals[i] = packNormal(cloud.normals()[from].cast<float>());
+        if (cloud.hasColors()) data.colors[i] = packColor(float(cloud.colors()[from].x()), float(cloud.colors()[from].y()), float(cloud.colors()[from].z()));
     }, 1 << 14);
     return std::make_shared<const Geometry>(std::move(data));
 }
@@ -37,7 +38,7 @@ SCNSimpleCloud::SCNSimpleCloud(const std::filesystem::path& path, bool estimateN
     : cloud(std::make_shared<SimpleCloud>()) {
     if (auto loaded = cloud->loadCloud(path, estimateNormals, voxelDownsample); !loaded) logLine("[scene] " + loaded.reason());
     setUserInteractionEnabled(false);
-    setGeometry(cloudGeometry(*cloud));
+    setGeometry(cloudGeometry(*cloud, 1'500'000));   // more fill the memory, hardly the picture
     changeMaterial([](Material& m) { m.lit = false; });
 }
 

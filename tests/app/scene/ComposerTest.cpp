@@ -1,6 +1,7 @@
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 
+#include "app/library/ProjectDetailScreen.h"
 #include "app/scene/SceneViewController.h"
 #include "core/base/OutputFile.h"
 #include "platform/scene/CameraControls.h"
@@ -28,6 +29,7 @@ protected:
             ASSERT_TRUE(scans.back()->saveScanInfo());
             ASSERT_TRUE(project->addScan(*scans.back()));
         }
+        Shell::get().push(new ProjectDetailScreen(project->url));
         open();
     }
     void open() {
