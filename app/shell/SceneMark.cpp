@@ -32,6 +32,19 @@ void SceneMarkLook::draw(const std::vector<SceneMark>& marks, QImage& picture, d
             painter.setBrush(accent);
             painter.drawEllipse(mark.from, 6.5, 6.5);
             if (!mark.text.isEmpty()) painter.drawEllipse(mark.to, 6.5, 6.5);
+        } else if (mark.kind == SceneMark::Grip) {
+            painter.setPen(Qt::NoPen);
+            painter.setBrush(QColor(230, 230, 230, 102));
+            painter.drawEllipse(mark.from, 37.5, 37.5);
+            painter.setPen(QPen(QColor(0, 0, 0, 128), 2));
+            painter.setBrush(QColor(255, 255, 255, 191));
+            painter.drawEllipse(mark.from, 18.75, 18.75);
+            const QPointF along = length > 0 ? way / length : QPointF(0, 1), across(along.y(), -along.x());
+            painter.setPen(QPen(QColor(110, 110, 116), 2, Qt::SolidLine, Qt::RoundCap));
+            for (const int line : {-1, 0, 1}) painter.drawLine(mark.from + 5 * line * along - 8 * across, mark.from + 5 * line * along + 8 * across);
+        } else if (mark.kind == SceneMark::Level) {
+            painter.setPen(QPen(accent, 2, Qt::DashLine));
+            painter.drawLine(mark.from, mark.to);
         } else if (length > 0) {
             painter.setPen(QPen(line, 1.5));
             painter.drawLine(mark.from, mark.to);

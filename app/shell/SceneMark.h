@@ -14,6 +14,8 @@ struct SceneMark {
     enum Kind {
         Measurement,   ///< a strong line between two dots; without a text only the first dot
         Dimension,     ///< a thin line with arrowheads
+        Grip,          ///< a thumb to drag at `from`, which moves towards `to` and back
+        Level,         ///< a dashed line
     } kind = Measurement;
     QPointF from, to;          ///< in the view's points
     QString text;

@@ -17,6 +17,12 @@ void ToolBottomBar::setInfo(const QString& text) {
     Q_EMIT changed();
 }
 
+void ToolBottomBar::setHidden(int item, bool hidden) {
+    hidden_.removeAll(item);
+    if (hidden) hidden_ << item;
+    Q_EMIT changed();
+}
+
 void ToolBottomBar::tap(int item) {
     if (auto callback = items_.at(size_t(item)).callback) callback();
 }

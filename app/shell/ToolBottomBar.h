@@ -9,7 +9,7 @@
 /// One item in the bar of a modal tool.
 struct ToolbarItem {
     enum Kind { Action, Spacer, InfoLabel };
-    enum Color { Blue, Red, Grey };
+    enum Color { Blue, Red, Grey, Green };
 
     Kind kind = Action;
     QString title = {};
@@ -24,12 +24,15 @@ class ToolBottomBar : public QObject {
     QML_ELEMENT
     QML_UNCREATABLE("")
     Q_PROPERTY(QVariantList items READ items CONSTANT)
+    Q_PROPERTY(QVariantList hidden READ hidden NOTIFY changed)   ///< numbers of items that keep their place unseen
     Q_PROPERTY(QString info READ info NOTIFY changed)
     Q_PROPERTY(bool shown READ shown NOTIFY changed)
 public:
     explicit ToolBottomBar(std::vector<ToolbarItem> items) : items_(std::move(items)) {}
 
     QVariantList items() const;
+    QVariantList hidden() const { return hidden_; }
+    void setHidden(int item, bool hidden);
     QString info() const;
     void setInfo(const QString& text);
     bool shown() const { return shown_; }
@@ -42,5 +45,6 @@ Q_SIGNALS:
 
 private:
     std::vector<ToolbarItem> items_;
+    QVariantList hidden_;
     bool shown_ = false;
 };

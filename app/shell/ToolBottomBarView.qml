@@ -7,13 +7,13 @@ Panel {
     property ToolBottomBar bar: null
     property ToolBottomBar last: null        // still there while it slides out
     readonly property bool shown: bar?.shown ?? false
-    readonly property int gap: Theme.compact ? 20 : 24
+    readonly property int gap: Theme.compact ? 16 : 24
     readonly property bool labelled: last?.info ?? false
     onBarChanged: if (bar) last = bar
 
     objectName: "toolbar"
     height: Theme.compact && labelled ? 110 : 80
-    width: Theme.compact ? parent.width : Math.min(parent.width - 48, 760)
+    width: Theme.compact ? parent.width : Math.min(parent.width - 48, row.buttons > 2 ? 900 : 760)
     radius: Theme.compact ? 0 : 24
     x: (parent.width - width) / 2
     y: parent.height - (shown ? height + (Theme.compact ? 0 : 24) : -40)
@@ -29,6 +29,8 @@ Panel {
         horizontalAlignment: Text.AlignHCenter
         verticalAlignment: Text.AlignVCenter
         elide: Text.ElideRight
+        fontSizeMode: Text.HorizontalFit
+        minimumPixelSize: 13
     }
     Loader {
         active: Theme.compact && view.labelled
@@ -41,7 +43,7 @@ Panel {
         id: row
         readonly property var items: view.last?.items ?? []
         readonly property int buttons: items.filter(item => item.kind === 0).length
-        readonly property int button: Theme.compact ? 104 : 128
+        readonly property real button: Math.min(Theme.compact ? 104 : 128, (width - (items.length - 1) * spacing) / Math.max(1, buttons))
         readonly property real free: (width - buttons * button - (items.length - 1) * spacing) / Math.max(1, items.length - buttons)
         anchors { left: parent.left; right: parent.right; bottom: parent.bottom; leftMargin: view.gap; rightMargin: view.gap; bottomMargin: 18 }
         height: 44
@@ -60,9 +62,10 @@ Panel {
                     id: action
                     PillButton {
                         objectName: "tool-" + slot.modelData.title
+                        visible: !(view.last?.hidden ?? []).includes(slot.index)
                         text: slot.modelData.title
                         solid: slot.modelData.color !== 2
-                        tint: [Theme.accent, Theme.danger, Theme.text][slot.modelData.color]
+                        tint: [Theme.accent, Theme.danger, Theme.text, Theme.good][slot.modelData.color]
                         onClicked: view.last.tap(slot.index)
                     }
                 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/shell/SceneMark.h"
 #include "app/shell/ToolBottomBar.h"
 #include "platform/scene/OVSCNView.h"
 
@@ -27,6 +28,11 @@ public:
     /// Escape: ends the innermost thing open in the tool, at last the tool.
     virtual void back() { finish(); }
     virtual ToolBottomBar* toolbar() const = 0;
+    /// What the tool draws over the next picture.
+    virtual std::vector<SceneMark> marks() const { return {}; }
+    /// A QML file for controls of the tool's own over the 3D view, which gets `model()` as `tool`; mostly none.
+    virtual QString view() const { return ""; }
+    virtual QObject* model() { return nullptr; }
     /// The screen's own controls make way.
     virtual bool hidesMainUI() const { return true; }
 

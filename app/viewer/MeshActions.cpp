@@ -26,6 +26,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .checked = [](const Viewer& viewer) { return viewer.boxShown(); }},
         {.section = "Measure", .displayName = "Recalculate Box", .thumbName = "arrows-clockwise", .toolDetail = "Fit the box again, strict or relaxed",
          .run = [](Viewer& viewer) { viewer.chooseOBBTolerance(); }, .place = Definition::Measure, .offered = hasMesh},
+        {.section = "Measure", .displayName = "Adjust Box", .thumbName = "selection-plus", .toolDetail = "Turn the box and drag its sides",
+         .run = [](Viewer& viewer) { viewer.showBBoxAdjustTool(); }, .place = Definition::Measure, .offered = hasMesh},
 
         {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
          .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},

@@ -14,7 +14,7 @@ Item {
         screen: page.screen
         onPictureShown: page.screen.pictureShown(settled)
         free: {     // labels keep clear of bars and panels
-            const top = page.hidden ? 8 : topBar.y + topBar.height + 8
+            const top = page.hidden ? (toolView.item?.upperEdge ?? 0) + 8 : topBar.y + topBar.height + 8
             const bottom = page.hidden ? toolBar.y : panel.visible ? panel.y : bar.y
             return Qt.rect(8, top, width - 16, bottom - 8 - top)
         }
@@ -194,6 +194,12 @@ Item {
         anchors.centerIn: parent
         width: 180
         progress: -1
+    }
+    Loader {        // the controls of a modal tool
+        id: toolView
+        readonly property var tool: page.screen.tool
+        anchors.fill: parent
+        onToolChanged: if (tool) setSource(Qt.resolvedUrl(page.screen.toolView + ".qml"), { tool: tool }); else source = ""
     }
     ToolBottomBarView { id: toolBar; bar: page.screen.toolbar }
 }

@@ -7,6 +7,7 @@
 #include "app/storage/AppSettings.h"
 #include "app/storage/UnitsUtils.h"
 #include "app/survey/SurveyInvitation.h"
+#include "app/viewer/BBoxAdjustController.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "app/viewer/ToolsViewController.h"
 #include "core/base/Parallel.h"
@@ -163,6 +164,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         wireframe_ = false;
         pictures_ = 0;
         show(std::move(loaded.model));
+        updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
         if (first) setBestCameraPose(sceneView, *modelNode_, poses_);
     });
@@ -176,7 +178,7 @@ void MeshViewController::pictureShown(bool settled) {
 }
 
 void MeshViewController::resetView() {
-    if (!modelNode_) return;
+    if (!modelNode_ || tool()) return;   // such a tool holds the camera
     sceneView.touchBegan();
     Node& camera = *sceneView.pointOfView;
     camera.changeCamera([](Camera& c) { c.orthographic = false; });
@@ -418,7 +420,8 @@ void MeshViewController::startMeasuring() {
     startTool(std::make_unique<MeasureTool>(measures_, [this] { Q_EMIT sceneChanged(); }));
 }
 
-void MeshViewController::toolClosed(GeneralTool&) {
+void MeshViewController::toolClosed(GeneralTool& tool) {
+    if (tool.model()) updateBoundingBox();
     // The tool is still running its "Done", and its bar is still sliding out.
     std::shared_ptr<GeneralTool> closed = std::move(tool_);
     QTimer::singleShot(1000, this, [closed] {});
@@ -429,7 +432,7 @@ void MeshViewController::toolClosed(GeneralTool&) {
 
 std::vector<SceneMark> MeshViewController::marks() const {
     std::vector<SceneMark> marks;
-    if (boxVisuals_)
+    if (boxVisuals_ && !boxVisuals_->isHidden())
         for (const auto& dimension : boxVisuals_->dimensionOverlay->dimensions()) {   // laid out when the camera moved
             const auto& color = dimension.letterColor;
             if (dimension.alpha > 0)
@@ -441,27 +444,37 @@ std::vector<SceneMark> MeshViewController::marks() const {
         if (std::isfinite(start.x()) && std::isfinite(end.x()))
             marks.push_back({.from = start, .to = end, .text = measure.end ? text(UnitsUtils::formatLength(measure.length())) : ""});
     }
+    if (tool_)
+        for (SceneMark& mark : tool_->marks()) marks.push_back(std::move(mark));
     return marks;
 }
 
 // --- bounding box ---
 
-std::shared_ptr<OrientedBoundingBox> MeshViewController::box() const {
-    return currentScan_->scanInfo ? currentScan_->scanInfo->userOBB : nullptr;
+/// The scan's box lies in the captured coordinates, an edited model elsewhere.
+Eigen::Matrix4f MeshViewController::shownFromCaptured() const {
+    const auto& info = currentScan_->scanInfo;
+    return info && model_ && model_->type == TexturedModel ? info->editedFromCaptured() : Eigen::Matrix4f::Identity();
 }
 
 void MeshViewController::updateBoundingBox() {
-    if (boxVisuals_ && (!boxShown_ || boxVisuals_->obb != box())) {
-        boxVisuals_->linesNode->removeFromParent();
-        boxVisuals_.reset();
+    if (boxVisuals_) boxVisuals_->linesNode->removeFromParent();
+    boxVisuals_.reset();
+    shownBox_.reset();
+    if (hasBox()) {
+        shownBox_ = std::make_shared<OrientedBoundingBox>(currentScan_->scanInfo->userOBB->points);
+        shownBox_->applyTransform(shownFromCaptured());
     }
-    if (boxShown_ && box() && !boxVisuals_) {
-        boxVisuals_ = std::make_unique<OBBVisuals>(box());
+    if (boxShown_ && shownBox_) {
+        boxVisuals_ = std::make_shared<OBBVisuals>(shownBox_);
         boxVisuals_->build(sceneView);
-        boxVisuals_->dimensionOverlay = std::make_shared<DimensionOverlayView>(box(), UnitsUtils::formatLength);
+        boxVisuals_->dimensionOverlay = std::make_shared<DimensionOverlayView>(shownBox_, UnitsUtils::formatLength);
         sceneView.scene->root->addChild(boxVisuals_->linesNode);
-        boxVisuals_->update();
-        boxVisuals_->dimensionOverlay->layout(sceneView);
+        shownBox_->changed = [this, visuals = boxVisuals_.get()] {
+            visuals->update();
+            visuals->dimensionOverlay->layout(sceneView);
+        };
+        shownBox_->changed();
     }
     Q_EMIT sceneChanged();
     Q_EMIT changed();
@@ -470,26 +483,36 @@ void MeshViewController::updateBoundingBox() {
 void MeshViewController::bboxButtonTapped() {
     boxShown_ = !boxShown_;
     AppSettings::showBoundingBox.set(boxShown_);
-    if (boxShown_ && !box() && hasMesh()) calculateOBB(0.2f, 0.05f);
+    if (boxShown_ && !hasBox() && hasMesh()) calculateOBB(0.2f, 0.05f);
     updateBoundingBox();
 }
 
-void MeshViewController::calculateOBB(float tolerance, float voxelSize) {
+Result<void> MeshViewController::storeBox(const OrientedBoundingBox& shown) {
+    if (auto ready = currentScan_->prepareRecord(); !ready) return ready;
+    auto captured = std::make_shared<OrientedBoundingBox>(shown.points);
+    captured->applyTransform(shownFromCaptured().inverse());
+    auto before = std::exchange(currentScan_->scanInfo->userOBB, captured);
+    auto saved = currentScan_->saveScanInfo();
+    if (!saved) currentScan_->scanInfo->userOBB = before;
+    return saved;
+}
+
+void MeshViewController::calculateOBB(float tolerance, float voxelSize, std::function<void()> found) {
     work("Bounding Box", [geometry = model_->geometry, tolerance, voxelSize]() -> std::shared_ptr<OrientedBoundingBox> {
         OBBPoints found;
         if (!get_min_vertical_obb_mesh(geometry->data().positions, found, tolerance, voxelSize)) return nullptr;
         std::array<Eigen::Vector3f, 8> corners;
         std::copy_n(found.corners, 8, corners.begin());
         return std::make_shared<OrientedBoundingBox>(corners);
-    }, [this](std::shared_ptr<OrientedBoundingBox> found) {
-        if (!found) {
+    }, [this, found = std::move(found)](std::shared_ptr<OrientedBoundingBox> box) {
+        if (!box) {
             logLine("Could not load or calculate OBB for mesh");
             Shell::get().showBanner("No box fits this model");
-        } else if (currentScan_->scanInfo) {
-            currentScan_->scanInfo->userOBB = std::move(found);
-            save();
+        } else if (auto stored = storeBox(*box); !stored) {
+            Shell::get().showBanner(text(stored.reason()));
         }
         updateBoundingBox();
+        if (box && found) found();
     });
 }
 
@@ -511,15 +534,29 @@ void MeshViewController::chooseOBBTolerance() {
                         {.text = "Cancel", .role = ::Action::Cancel}});
 }
 
+void MeshViewController::showBBoxAdjustTool() {
+    if (!hasMesh() || works("Bounding Box")) return;
+    boxShown_ = true;
+    AppSettings::showBoundingBox.set(true);
+    updateBoundingBox();
+    auto open = [this] {
+        if (tool_ || !boxVisuals_) return;
+        startTool(std::make_unique<BBoxAdjustController>(shownBox_, boxVisuals_, [this](const OrientedBoundingBox& box) { return storeBox(box); }));
+    };
+    // The wizard turns and drags an upright box; one that an edit of the model has tipped is no use to it.
+    if (shownBox_ && std::abs(shownBox_->heightAxis().first.y()) > 0.9999f) open();
+    else calculateOBB(0.2f, 0.05f, open);
+}
+
 QVariantMap MeshViewController::measurements() const {
     if (!AppSettings::showMeasurementsInScanDetailView.get()) return {};
     const auto& info = currentScan_->scanInfo;
     QVariantMap panel{{"title", info && info->meta_code ? "Code:: " + text(*info->meta_code) : title()}};
-    if (!box()) {
+    if (!shownBox_) {
         panel["missing"] = "Please set bounding box for measurments";
         return panel;
     }
-    float width = box()->widthAxis().second, height = box()->heightAxis().second, length = box()->lengthAxis().second;
+    float width = shownBox_->widthAxis().second, height = shownBox_->heightAxis().second, length = shownBox_->lengthAxis().second;
     panel["values"] = QStringList{"L: " + text(UnitsUtils::formatLength(length)), "W: " + text(UnitsUtils::formatLength(width)),
                                   "H: " + text(UnitsUtils::formatLength(height)), "V: " + text(UnitsUtils::formatVolume(width * height * length))};
     return panel;

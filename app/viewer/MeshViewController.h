@@ -27,6 +27,8 @@ class MeshViewController : public SceneScreen, public GeneralToolDelegate {
     Q_PROPERTY(QVariantList buttons READ buttons NOTIFY changed)
     Q_PROPERTY(bool boxShown READ boxShown NOTIFY changed)
     Q_PROPERTY(ToolBottomBar* toolbar READ toolbar NOTIFY changed)
+    Q_PROPERTY(QObject* tool READ tool NOTIFY changed)
+    Q_PROPERTY(QString toolView READ toolView NOTIFY changed)
     Q_PROPERTY(bool mainUIHidden READ mainUIHidden NOTIFY changed)
     Q_PROPERTY(QVariantMap measurements READ measurements NOTIFY changed)
 public:
@@ -102,6 +104,8 @@ public:
     void startMeasuring();
     void toolClosed(GeneralTool& tool) override;
     ToolBottomBar* toolbar() const { return tool_ ? tool_->toolbar() : nullptr; }
+    QObject* tool() const { return tool_ ? tool_->model() : nullptr; }
+    QString toolView() const { return tool_ ? tool_->view() : ""; }   ///< of the tool's own controls
     const std::vector<LineSegmentMeasurement>& measures() const { return measures_; }
 
     // --- bounding box ---
@@ -110,6 +114,8 @@ public:
     void chooseOBBTolerance();
     /// Searches the box again and shows it.
     void recalculateOBB(float tolerance, float voxelSize);
+    /// Opens the wizard; a scan without a box gets one first.
+    void showBBoxAdjustTool();
     QVariantMap measurements() const;  ///< of the panel above the bottom bar; empty when it is off
 
 Q_SIGNALS:
@@ -121,8 +127,10 @@ private:
     static Loaded load(const Scan& scan, ModelTypeToLoad wanted);
     void show(std::shared_ptr<Model> model);
     void applyVizMode();
-    void calculateOBB(float tolerance, float voxelSize);
-    std::shared_ptr<OrientedBoundingBox> box() const;
+    void calculateOBB(float tolerance, float voxelSize, std::function<void()> found = {});
+    Result<void> storeBox(const OrientedBoundingBox& shown);
+    Eigen::Matrix4f shownFromCaptured() const;
+    bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
 
     using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
@@ -142,7 +150,8 @@ private:
     ScanSize size_;                           ///< without the surface
     view3d::NodePtr modelNode_, groundNode_, camerasNode_;
     MeshVizMode vizMode_ = MeshVizMode::untextured;
-    std::unique_ptr<OBBVisuals> boxVisuals_;
+    std::shared_ptr<OrientedBoundingBox> shownBox_;   ///< the scan's box on the model that is shown
+    std::shared_ptr<OBBVisuals> boxVisuals_;
     bool wireframe_ = false, cloud_ = false, loading_ = false, boxShown_ = false;
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
