@@ -1,7 +1,7 @@
 #include "tools/Command.h"
 
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand, revertCommand;
-extern const Command weldCommand, smoothCommand, simplifyCommand;
+extern const Command weldCommand, smoothCommand, simplifyCommand, levelCommand;
 extern const Command captureCommand;
 extern const Command projectsCommand, newProjectCommand, addCommand, placeCommand, alignCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
@@ -21,6 +21,7 @@ const std::vector<Command>& commands() {
         weldCommand,
         smoothCommand,
         simplifyCommand,
+        levelCommand,
         captureCommand,
         fuseCommand,
         posesCommand,

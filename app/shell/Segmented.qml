@@ -11,6 +11,7 @@ Rectangle {
     property color ink: Theme.text
     property color inkOfOthers: Theme.soft
     signal picked(int index)
+    readonly property bool takesArrows: true
 
     implicitHeight: 36
     implicitWidth: 84 * names.length + 6

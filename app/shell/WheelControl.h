@@ -8,13 +8,14 @@
 ///     WheelControlView { onWheelMoved: delta => page.tool.wheelMoved(delta) }
 ///
 /// A drag tells its steps in points, positive to the right. A short tap near an end, a notch of the mouse wheel
-/// and an arrow key each tell -1 or 1. The keys work as soon as the wheel is there.
+/// and an arrow key each tell -1 or 1. The keys work wherever the focus is, unless a control there needs them.
 class WheelControl : public QQuickPaintedItem {
     Q_OBJECT
     QML_ELEMENT
 public:
     explicit WheelControl(QQuickItem* parent = nullptr);
     void paint(QPainter* painter) override;
+    Q_INVOKABLE void move(double delta);   ///< as if a hand had turned it
 
 Q_SIGNALS:
     void wheelMoved(double delta);
@@ -28,8 +29,6 @@ protected:
     void itemChange(ItemChange change, const ItemChangeData& data) override;
 
 private:
-    void move(double delta);
-
     float offsetX_ = 0;          ///< all of its travel; the ticks follow it
     double lastX_ = 0;
     int notches_ = 0;            ///< of the mouse wheel, in eighths of a degree that make no whole notch yet

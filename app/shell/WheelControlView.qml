@@ -8,6 +8,11 @@ WheelControl {
     Accessible.role: Accessible.Slider
     Accessible.name: help
 
+    // A button that was clicked keeps the focus, but has no use for arrows.
+    readonly property bool takesKeys: visible && !activeFocus && !(Window.activeFocusItem?.takesArrows ?? false)
+    Shortcut { sequences: ["Right", "Up"]; enabled: wheel.takesKeys; onActivated: wheel.move(1) }
+    Shortcut { sequences: ["Left", "Down"]; enabled: wheel.takesKeys; onActivated: wheel.move(-1) }
+
     Rectangle {
         anchors { left: parent.left; right: parent.right; top: parent.bottom }
         height: 14

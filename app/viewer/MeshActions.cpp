@@ -29,6 +29,9 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Measure", .displayName = "Adjust Box", .thumbName = "selection-plus", .toolDetail = "Turn the box and drag its sides",
          .run = [](Viewer& viewer) { viewer.showBBoxAdjustTool(); }, .place = Definition::Measure, .offered = hasMesh},
 
+        {.section = "Measure", .displayName = "Level Floor", .thumbName = "align-bottom", .toolDetail = "Stand the scan upright on its floor",
+         .run = [](Viewer& viewer) { viewer.showLevelFloorTool(); }, .offered = hasMesh},
+
         {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
          .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},
         {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",

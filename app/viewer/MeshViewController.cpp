@@ -8,6 +8,7 @@
 #include "app/storage/UnitsUtils.h"
 #include "app/survey/SurveyInvitation.h"
 #include "app/viewer/BBoxAdjustController.h"
+#include "app/viewer/LevelFloorTool.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "app/viewer/ToolsViewController.h"
 #include "core/base/Parallel.h"
@@ -96,7 +97,7 @@ MeshViewController::MeshViewController(std::shared_ptr<Scan> scan) : currentScan
         info->title = "Untitled Scan";
         save();
     }
-    connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_) show(model_); });
+    connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_ && !tool()) show(model_); });   // a tool may hold its node
     connect(&Shell::get(), &Shell::settingsChanged, this, [this] {   // perhaps other units
         if (boxVisuals_) boxVisuals_->dimensionOverlay->updateLabels();
         Q_EMIT sceneChanged();
@@ -166,7 +167,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
-        if (first) setBestCameraPose(sceneView, *modelNode_, poses_);
+        if (first) setBestCameraPose(sceneView, *modelNode_, posesOnModel());
     });
 }
 
@@ -183,7 +184,7 @@ void MeshViewController::resetView() {
     Node& camera = *sceneView.pointOfView;
     camera.changeCamera([](Camera& c) { c.orthographic = false; });
     const Eigen::Matrix4f from = camera.transform();
-    setBestCameraPose(sceneView, *modelNode_, poses_);
+    setBestCameraPose(sceneView, *modelNode_, posesOnModel());
     const Eigen::Matrix4f to = camera.transform();
     camera.setTransform(from);
     animate(0.75, [&] { camera.setTransform(to); });
@@ -392,6 +393,7 @@ void MeshViewController::toggleCamerasView() {
         return makeCamerasNode(poses, pictures, std::clamp(away / 1.5f, 1.f, 8.f));
     }, [this](NodePtr cameras) {
         camerasNode_ = std::move(cameras);
+        camerasNode_->setTransform(shownFromCaptured());
         sceneView.scene->root->addChild(camerasNode_);
     });
 }
@@ -422,10 +424,43 @@ void MeshViewController::startMeasuring() {
 
 void MeshViewController::toolClosed(GeneralTool& tool) {
     if (tool.model()) updateBoundingBox();
+    groundNode_->setHidden(false);
     // The tool is still running its "Done", and its bar is still sliding out.
     std::shared_ptr<GeneralTool> closed = std::move(tool_);
     QTimer::singleShot(1000, this, [closed] {});
     Q_EMIT changed();
+}
+
+// --- levelling ---
+
+void MeshViewController::showLevelFloorTool() {
+    if (!hasMesh()) return;
+    work("Level Floor", [scan = *currentScan_] { return FloorLevel::find(scan); }, [this](const Result<FloorLevel>& floor) {
+        if (!floor) return Shell::get().alert("Alert", text(floor.reason()));
+        if (tool_ || !modelNode_) return;
+        groundNode_->setHidden(true);   // a grid takes its place
+        if (boxVisuals_) boxVisuals_->setHidden(true);
+        if (camerasShown()) toggleCamerasView();
+        startTool(std::make_unique<LevelFloorTool>(*floor, modelNode_, shownFromCaptured().inverse(), [this](const Eigen::Matrix4f& level) { moveLevel(level); }));
+    });
+}
+
+void MeshViewController::moveLevel(const Eigen::Matrix4f& levelFromCaptured) {
+    runWithHud("Levelling", [scan = std::make_shared<Scan>(*currentScan_), levelFromCaptured](const Job&) { return levelScan(*scan, levelFromCaptured); },
+               [viewer = QPointer<MeshViewController>(this), levelFromCaptured](const Result<bool>& moved) {
+        if (!moved) return Shell::get().alert("Alert", text(moved.reason()));
+        if (!viewer) return;
+        auto& tool = static_cast<LevelFloorTool&>(*viewer->tool_);   // the panel kept it open
+        if (!*moved) return tool.cancel(), Shell::get().showBanner("The scan is level already");
+        tool.close();
+        for (LineSegmentMeasurement& measure : viewer->measures_)
+            for (Eigen::Vector3f* point : {&measure.start, measure.end ? &*measure.end : nullptr})
+                if (point) *point = (levelFromCaptured * point->homogeneous()).head<3>().eval();
+        if (viewer->camerasNode_) viewer->camerasNode_->removeFromParent();
+        viewer->camerasNode_.reset();
+        viewer->currentScan_->loadScanInfo();
+        viewer->loadScan(viewer->model_->type);
+    }, /*cancellable*/ false);
 }
 
 // --- marks ---
@@ -439,8 +474,9 @@ std::vector<SceneMark> MeshViewController::marks() const {
                 marks.push_back({SceneMark::Dimension, {dimension.from.x(), dimension.from.y()}, {dimension.to.x(), dimension.to.y()}, text(dimension.length),
                                  text(dimension.letter), QColor::fromRgbF(color.red, color.green, color.blue), dimension.alpha});
         }
-    for (const LineSegmentMeasurement& measure : measures_) {
-        const QPointF start = place(measure.start), end = measure.end ? place(*measure.end) : start;
+    for (const LineSegmentMeasurement& measure : measures_) {   // they stay on a model that a tool turns
+        auto placeOf = [&](const Eigen::Vector3f& point) { return place((modelNode_->transform() * point.homogeneous()).head<3>()); };
+        const QPointF start = placeOf(measure.start), end = measure.end ? placeOf(*measure.end) : start;
         if (std::isfinite(start.x()) && std::isfinite(end.x()))
             marks.push_back({.from = start, .to = end, .text = measure.end ? text(UnitsUtils::formatLength(measure.length())) : ""});
     }
@@ -457,7 +493,21 @@ Eigen::Matrix4f MeshViewController::shownFromCaptured() const {
     return info && model_ && model_->type == TexturedModel ? info->editedFromCaptured() : Eigen::Matrix4f::Identity();
 }
 
+/// Where the photographs were taken, seen from the model that is shown.
+std::vector<Eigen::Matrix4f> MeshViewController::posesOnModel() const {
+    const Eigen::Matrix4f shown = shownFromCaptured();
+    std::vector<Eigen::Matrix4f> poses = poses_;
+    if (shown.isIdentity(0)) return poses;
+    for (Eigen::Matrix4f& pose : poses) {   // scaled or mirrored ones are no cameras any more
+        const Eigen::Matrix4f moved = shown * pose;
+        const Eigen::Vector3f eye = moved.col(3).head<3>();
+        pose = lookAt(eye, eye - moved.col(2).head<3>(), moved.col(1).head<3>());
+    }
+    return poses;
+}
+
 void MeshViewController::updateBoundingBox() {
+    if (camerasNode_) camerasNode_->setTransform(shownFromCaptured());
     if (boxVisuals_) boxVisuals_->linesNode->removeFromParent();
     boxVisuals_.reset();
     shownBox_.reset();

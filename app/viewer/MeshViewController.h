@@ -114,6 +114,8 @@ public:
     void chooseOBBTolerance();
     /// Searches the box again and shows it.
     void recalculateOBB(float tolerance, float voxelSize);
+    /// Opens the tool that turns the scan level, or tells that it has no floor.
+    void showLevelFloorTool();
     /// Opens the wizard; a scan without a box gets one first.
     void showBBoxAdjustTool();
     QVariantMap measurements() const;  ///< of the panel above the bottom bar; empty when it is off
@@ -130,6 +132,8 @@ private:
     void calculateOBB(float tolerance, float voxelSize, std::function<void()> found = {});
     Result<void> storeBox(const OrientedBoundingBox& shown);
     Eigen::Matrix4f shownFromCaptured() const;
+    std::vector<Eigen::Matrix4f> posesOnModel() const;
+    void moveLevel(const Eigen::Matrix4f& levelFromCaptured);
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
 

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "app/storage/FloorLevel.h"
+#include "app/viewer/GeneralTool.h"
+#include "platform/scene/Scene.h"
+
+#include <QObject>
+
+#include <functional>
+#include <memory>
+
+/// Shows a scan turned level on a grid. From the front or the side a drag or the wheel tilts it against a level line;
+/// otherwise the view is free. Nothing is stored before "Save".
+class LevelFloorTool : public QObject, public GeneralTool {
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("")
+    Q_PROPERTY(int side READ side NOTIFY changed)
+    Q_PROPERTY(QString angle READ angle NOTIFY changed)
+public:
+    enum View { Free = -1, FromFront, FromSide };
+
+    /// Tells the transform that the user saved, level from captured, and closes the tool if it worked out.
+    using Save = std::function<void(const Eigen::Matrix4f& levelFromCaptured)>;
+
+    /// `capturedFromShown` undoes what an editor did to the model on `modelNode`.
+    LevelFloorTool(const FloorLevel& floor, view3d::NodePtr modelNode, const Eigen::Matrix4f& capturedFromShown, Save save);
+    ~LevelFloorTool() override;
+
+    void start(OVSCNView& view) override;
+    bool gesture(const view3d::Gesture& gesture) override;
+    void finish() override { cancel(); }
+    ToolBottomBar* toolbar() const override { return toolbar_.get(); }
+    std::vector<SceneMark> marks() const override;
+    QString view() const override { return "LevelFloorView"; }
+    QObject* model() override { return this; }
+
+    int side() const { return side_; }
+    QString angle() const;                       ///< how far the user tilted it
+    Eigen::Matrix4f levelFromCaptured() const { return floor_.transform(tilt_); }
+    /// The camera flies there in half a second; the side that it is on already lets it go again.
+    Q_INVOKABLE void sideTapped(int side);
+    Q_INVOKABLE void wheelMoved(double delta);   ///< a point of the wheel is a twentieth of a degree
+    void autoTapped();                           ///< back to the floor as it was found
+    void cancel();
+    /// After a save: takes the guides away.
+    void close();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    void turnOnScreen(float clockwise);
+    void place();
+    void flyTo(const Eigen::Matrix4f& pose);
+    void arrive();
+
+    FloorLevel floor_;
+    view3d::NodePtr modelNode_, grid_;
+    Eigen::Matrix4f capturedFromShown_, placeBefore_, cameraBefore_;
+    Save save_;
+    OVSCNView* sceneView_ = nullptr;
+    std::unique_ptr<ToolBottomBar> toolbar_;
+    Eigen::Quaternionf tilt_ = Eigen::Quaternionf::Identity();
+    int side_ = Free;
+    Eigen::Matrix4f target_;                     ///< of the camera's flight
+    bool flying_ = false;
+};
