@@ -167,7 +167,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
-        if (first) setBestCameraPose(sceneView, *modelNode_, posesOnModel());
+        if (first) setBestCameraPose(sceneView, *modelNode_, poses_);
     });
 }
 
@@ -184,7 +184,7 @@ void MeshViewController::resetView() {
     Node& camera = *sceneView.pointOfView;
     camera.changeCamera([](Camera& c) { c.orthographic = false; });
     const Eigen::Matrix4f from = camera.transform();
-    setBestCameraPose(sceneView, *modelNode_, posesOnModel());
+    setBestCameraPose(sceneView, *modelNode_, poses_);
     const Eigen::Matrix4f to = camera.transform();
     camera.setTransform(from);
     animate(0.75, [&] { camera.setTransform(to); });
@@ -393,7 +393,6 @@ void MeshViewController::toggleCamerasView() {
         return makeCamerasNode(poses, pictures, std::clamp(away / 1.5f, 1.f, 8.f));
     }, [this](NodePtr cameras) {
         camerasNode_ = std::move(cameras);
-        camerasNode_->setTransform(shownFromCaptured());
         sceneView.scene->root->addChild(camerasNode_);
     });
 }
@@ -493,21 +492,7 @@ Eigen::Matrix4f MeshViewController::shownFromCaptured() const {
     return info && model_ && model_->type == TexturedModel ? info->editedFromCaptured() : Eigen::Matrix4f::Identity();
 }
 
-/// Where the photographs were taken, seen from the model that is shown.
-std::vector<Eigen::Matrix4f> MeshViewController::posesOnModel() const {
-    const Eigen::Matrix4f shown = shownFromCaptured();
-    std::vector<Eigen::Matrix4f> poses = poses_;
-    if (shown.isIdentity(0)) return poses;
-    for (Eigen::Matrix4f& pose : poses) {   // scaled or mirrored ones are no cameras any more
-        const Eigen::Matrix4f moved = shown * pose;
-        const Eigen::Vector3f eye = moved.col(3).head<3>();
-        pose = lookAt(eye, eye - moved.col(2).head<3>(), moved.col(1).head<3>());
-    }
-    return poses;
-}
-
 void MeshViewController::updateBoundingBox() {
-    if (camerasNode_) camerasNode_->setTransform(shownFromCaptured());
     if (boxVisuals_) boxVisuals_->linesNode->removeFromParent();
     boxVisuals_.reset();
     shownBox_.reset();

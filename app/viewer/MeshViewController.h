@@ -132,7 +132,6 @@ private:
     void calculateOBB(float tolerance, float voxelSize, std::function<void()> found = {});
     Result<void> storeBox(const OrientedBoundingBox& shown);
     Eigen::Matrix4f shownFromCaptured() const;
-    std::vector<Eigen::Matrix4f> posesOnModel() const;
     void moveLevel(const Eigen::Matrix4f& levelFromCaptured);
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
