@@ -83,7 +83,7 @@ void main() {
     // Pixels to the nearest edge. Thin triangles have faint edges, or they would run together.
     vec3 step = fwidth(vertexColor.rgb), away = vertexColor.rgb / max(step, 1e-6);
     float near = min(away.x, min(away.y, away.z)), thin = 1 / max(step.x, max(step.y, step.z));
-    float line = clamp(1.2 - near, 0, 1) * smoothstep(3.0, 22.0, thin) * color.a;
+    float line = clamp(1.2 - near, 0, 1) * smoothstep(3.0, 12.0, thin) * color.a;
     float facing = 0.55 + 0.45 * abs(normalize(viewNormal).z);
     float alpha = line + parameters.a * (1 - line);
     base = vec4((color.rgb * line + parameters.rgb * facing * parameters.a * (1 - line)) / max(alpha, 1e-4), alpha);

@@ -7,7 +7,7 @@ namespace {
 constexpr double frameInterval = 1.0 / 30, lookingAgain = 0.1;   // seconds
 
 Result<std::unique_ptr<ar::FrameSource>> open(const Sensor& sensor, const std::shared_ptr<ar::Steering>& steering) {
-    if (!sensor.replay.empty()) return ar::replayedSource(sensor.replay);
+    if (!sensor.replay.empty()) return ar::replayedSource(sensor.replay, true);
     auto scene = ar::SimulatedScene::named(sensor.scene);
     if (!scene) return Failure{"There is no scene \"" + sensor.scene + "\""};
     return ar::simulatedSource({.scene = scene, .steering = steering});

@@ -67,7 +67,11 @@ void Renderer::allocateParticlesBuffer() {
 }
 
 void Renderer::update(const ar::FramePtr& frame) {
-    if (!frame || isRendering_.exchange(true)) return;
+    if (!frame) return;
+    if (isRendering_.exchange(true)) {
+        if (frame->recorded) set(missed_, frame);
+        return;
+    }
     drawingQueue_.async([this, frame] {
         draw(frame);
         isRendering_ = false;
@@ -91,6 +95,13 @@ void Renderer::draw(const ar::FramePtr& frame) {
         drawing = ar::cameraPicture(*frame, size.width, size.height);
         if (points) drawing->backdrop.clear();
     }
+    ar::FramePtr missed;
+    {
+        std::lock_guard lock(mutex_);
+        missed.swap(missed_);
+    }
+    if (missed && mode == MeshVizMode::voxels) drawVoxels(nullptr, missed);
+    if (missed && points) drawPointCloud(*points, nullptr, *missed);
     view3d::Frame* picture = drawing ? &*drawing : nullptr;
     if (mode == MeshVizMode::voxels) drawVoxels(picture, frame);
     else if (points) drawPointCloud(*points, picture, *frame);
@@ -251,10 +262,13 @@ void Renderer::runSaliency(const ar::FramePtr& frame) {
     });
 }
 
-void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) const {
+void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) {
     // Before there is a surface: what lies too far away, or beside the disc or the box, is shown pale.
     const ar::FrameContent::Depth* measured = frame.depth();
-    if (!measured) return;
+    if (!measured) {
+        if (limits_) picture.backdrop.push_back(*limits_);
+        return;
+    }
     const bool dense = fusionMode == FusionMode::KinectFusion;
     const float disc = depthMaskMode() == DepthMaskModeCenter ? 0.2f : -1;
     const Eigen::Vector3f half = volume_size.cast<float>() * voxel_size / 2;
@@ -277,6 +291,7 @@ void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) const 
         }
     view3d::DrawItem item = ar::overCamera(frame, std::make_shared<view3d::Texture>(std::move(pale), 1));
     item.material.translucent = true;
+    limits_ = item;
     picture.backdrop.push_back(std::move(item));
 }
 

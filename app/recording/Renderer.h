@@ -98,7 +98,7 @@ private:
     void drawPointCloud(PointRing& ring, view3d::Frame* picture, const ar::Frame& frame);
     void drawVoxels(view3d::Frame* picture, const ar::FramePtr& frame);
     void drawReferences(view3d::Frame& picture) const;
-    void drawLimits(view3d::Frame& picture, const ar::Frame& frame) const;
+    void drawLimits(view3d::Frame& picture, const ar::Frame& frame);
 
     void setupFusion(const ar::Frame& frame);
     void integrateFrame(const ar::FramePtr& frame);
@@ -108,6 +108,7 @@ private:
     void accumulatePoints(PointRing& ring, const ar::Frame& frame);
 
     mutable std::mutex mutex_;
+    ar::FramePtr missed_;   ///< of a replay: it came while another was being drawn, and must be taken all the same
     std::shared_ptr<IFusion> fusion_;
     std::shared_ptr<Reference> mergeMesh_, mergeCloud_;
     std::shared_ptr<Viewer> viewer_;
@@ -120,6 +121,7 @@ private:
     double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
 
     Overlay overlay_;
+    std::optional<view3d::DrawItem> limits_;   ///< as of the last frame with depth
     std::shared_ptr<PointRing> particles_;
     std::vector<Eigen::Vector2f> gridPoints_;
     Eigen::Matrix4f lastCameraTransform_ = Eigen::Matrix4f::Identity();

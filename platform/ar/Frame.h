@@ -131,8 +131,9 @@ struct SimulatedWalk {
 std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
 
 /// A saved scan's frames with depth, at their recorded times. Those of an extended scan, which has several
-/// recordings, come one recording after the other.
-Result<std::unique_ptr<FrameSource>> replayedSource(const std::filesystem::path& scan);
+/// recordings, come one recording after the other. With `smooth` there are 30 frames a second: those between the
+/// recorded ones have only a picture to look at, no photograph and no depth.
+Result<std::unique_ptr<FrameSource>> replayedSource(const std::filesystem::path& scan, bool smooth = false);
 /// The place that a replay of the scan shows, as world maps name it; empty when it has no frames.
 std::string placeOfScan(const std::filesystem::path& scan);
 

@@ -4,10 +4,14 @@
 #include "core/base/Parallel.h"
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/PoseFiles.h"
+#include "platform/ar/Plate.h"
 #include "platform/ar/Frame.h"
+#include "platform/queues/BackgroundQueue.h"
 
+#include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -15,10 +19,30 @@ namespace ar {
 namespace {
 constexpr int largestPhotograph = 16384, largestDepth = 4096;   // pixels a side
 constexpr double betweenRecordings = 0.2, longestPause = 10;    // seconds
+constexpr double smoothInterval = 1.0 / 30;                     // seconds
 constexpr size_t seriousDamage = 5;                             // frames in a row
+
+/// What a smooth replay shows of a moment.
+struct View {
+    PlatePtr first, second;
+    float share = 0;
+    Eigen::Vector3f eye = Eigen::Vector3f::Zero();
+    SceneryPtr scenery() const { return first || second ? between(first, second, share, eye) : nullptr; }
+};
+
+struct BetweenContent final : FrameContent {
+    View view;
+    bool hasColour() const override { return false; }
+    bool hasDepth() const override { return false; }
+    Pixels8 colour(int) const override { return {}; }
+    std::optional<Depth> depth(const DepthReading&) const override { return {}; }
+    SceneryPtr scenery() const override { return view.scenery(); }
+};
 
 class ReplayedContent final : public FrameContent {
 public:
+    View view;
+    SceneryPtr scenery() const override { return view.scenery(); }
     ReplayedContent(const fs::path& folder, const std::string& number, ImageSize photograph)
         : colour_(folder / ("frame_" + number + ".jpg")), depth_(folder / ("depth_" + number + ".png")), confidence_(folder / ("conf_" + number + ".png")),
           photograph_(photograph) {
@@ -79,9 +103,11 @@ public:
     bool isTracked() const override { return true; }
     std::string failure() const override { return failure_; }
     size_t leftOut() const override { return damagedRecords + damagedImages_; }
-    void restart() override { next_ = damagedImages_ = 0, failure_.clear(); }
+    void restart() override { next_ = damagedImages_ = 0, failure_.clear(), plates_.clear(); }
+    bool smooth = false;
 
     std::optional<Moment> next() override {
+        if (smooth && next_ > 0 && next_ < frames.size() && !frames[next_].moment.elsewhere && time_ + 1.5 * smoothInterval < frames[next_].moment.time) return between();
         size_t inARow = 0;
         std::string reason;
         while (next_ < frames.size()) {
@@ -90,6 +116,8 @@ public:
             const auto loaded = content->load();
             if (loaded) {
                 Moment moment = frame.moment;
+                time_ = moment.time;
+                if (smooth) content->view = view(next_ - 1, time_, moment.placeFromCamera);
                 moment.content = content;
                 return moment;
             }
@@ -103,7 +131,54 @@ public:
     }
 
 private:
+    /// On the straight way from the last recorded frame to the next.
+    Moment between() {
+        const Moment &before = frames[next_ - 1].moment, &after = frames[next_].moment;
+        time_ += smoothInterval;
+        const auto share = float((time_ - before.time) / (after.time - before.time));
+        const Eigen::Quaternionf a(Eigen::Matrix3f(before.placeFromCamera.topLeftCorner<3, 3>())), b(Eigen::Matrix3f(after.placeFromCamera.topLeftCorner<3, 3>()));
+        Moment moment = before;
+        moment.time = time_, moment.recorded = moment.elsewhere = false, moment.location.reset();
+        moment.placeFromCamera.topLeftCorner<3, 3>() = a.slerp(share, b).toRotationMatrix();
+        moment.placeFromCamera.block<3, 1>(0, 3) += share * (after.placeFromCamera - before.placeFromCamera).block<3, 1>(0, 3);
+        auto content = std::make_shared<BetweenContent>();
+        content->view = view(next_ - 1, time_, moment.placeFromCamera);
+        moment.content = content;
+        return moment;
+    }
+
+    /// From the photographs before and after, as frame `now` is the last recorded one.
+    View view(size_t now, double time, const Eigen::Matrix4f& pose) {
+        auto photographed = [&](size_t i) { std::error_code none; return fs::exists(folder / ("frame_" + frames[i].number + ".jpg"), none); };
+        std::optional<size_t> first, second;
+        for (size_t i = now + 1; i-- > 0 && !first;) {
+            if (photographed(i)) first = i;
+            if (frames[i].moment.elsewhere) break;
+        }
+        for (size_t i = now + 1; i < frames.size() && !frames[i].moment.elsewhere && !second; ++i)
+            if (photographed(i)) second = i;
+        View view{first ? plate(*first) : nullptr, second ? plate(*second) : nullptr, 0, pose.block<3, 1>(0, 3)};
+        if (first && second) view.share = float((time - frames[*first].moment.time) / (frames[*second].moment.time - frames[*first].moment.time));
+        std::erase_if(plates_, [&](const auto& entry) { return entry.first != first && entry.first != second; });
+        return view;
+    }
+
+    PlatePtr plate(size_t i) {
+        PlatePtr& plate = plates_[i];
+        if (!plate) {
+            const Moment& moment = frames[i].moment;
+            plate = std::make_shared<Plate>(moment.placeFromCamera, moment.intrinsics, photograph, [content = std::make_shared<ReplayedContent>(folder, frames[i].number, photograph), width = photograph.width / 2] {
+                if (!content->hasColour() || !content->load()) return Plate::Parts{};
+                return Plate::Parts{content->colour(width), content->depth({.offset = SimulatedSensor::Offset::None})->metres};
+            });
+            runInBackground(Priority::UserInitiated, [plate] { (void)plate->item(); });   // ready before it is looked at
+        }
+        return plate;
+    }
+
     size_t next_ = 0, damagedImages_ = 0;
+    double time_ = 0;                     ///< of the last frame that was given
+    std::map<size_t, PlatePtr> plates_;   ///< the two around it
     std::string failure_;
 };
 
@@ -146,14 +221,14 @@ std::string placeOfScan(const fs::path& scan) {
     return {};
 }
 
-Result<std::unique_ptr<FrameSource>> replayedSource(const fs::path& scan) {
+Result<std::unique_ptr<FrameSource>> replayedSource(const fs::path& scan, bool smooth) {
     std::error_code error;
     const std::vector<std::string> numbers = frameNumbers(scan, error);
     if (error) return Failure{"Can't read the scan \"" + scan.string() + "\": " + error.message()};
     if (numbers.empty()) return Failure{"The scan \"" + scan.string() + "\" has no depth images to replay"};
 
     auto source = std::make_unique<ReplayedSource>();
-    source->folder = scan;
+    source->folder = scan, source->smooth = smooth;
     bool hasCamera = false;
     for (size_t i = 0; i < numbers.size() && !hasCamera; ++i)
         if (auto size = readImageSize(scan / ("frame_" + numbers[i] + ".jpg"))) source->photograph = *size, hasCamera = true;
