@@ -12,6 +12,7 @@ extern const Benchmark livePicture;
 extern const Benchmark captureAtPace;
 extern const Benchmark matchingFeatures;
 extern const Benchmark meshFiles;
+extern const Benchmark photoPoses;
 extern const Benchmark poses;
 extern const Benchmark projectScreens;
 extern const Benchmark refusion;
@@ -33,6 +34,7 @@ const std::vector<Benchmark>& benchmarks() {
         meshFiles,
         poses,
         projectScreens,
+        photoPoses,
         refusion,
         sceneDrawing,
         screensBenchmark,

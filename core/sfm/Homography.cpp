@@ -84,6 +84,7 @@ RansacHomography::Result RansacHomography::estimate(const std::vector<Correspond
         most = count;
         result.homography = H;
         best.swap(marks);
+        if (size_t(most) >= options_.enough) break;
     }
     for (size_t i = 0; i < best.size(); ++i)
         if (best[i]) result.inliers.push_back(int(i));

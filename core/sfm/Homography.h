@@ -20,6 +20,7 @@ public:
         int iterations = 1000;
         double inlier_threshold = 0.005;   ///< units of the longer image side
         bool log_progress = false;
+        size_t enough = SIZE_MAX;          ///< ends once that many correspondences agree
     };
     struct Result {
         Eigen::Matrix3d homography = Eigen::Matrix3d::Zero();

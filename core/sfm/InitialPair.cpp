@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cmath>
 #include <random>
+#include <ranges>
 #include <stdexcept>
 
 namespace sfm {
@@ -21,7 +22,10 @@ float rising(double value, double zero, double width) { return std::clamp(float(
 
 uint32_t seedOf(int view_1, int view_2) { return uint32_t(view_1) * 65537u + uint32_t(view_2); }
 
-constexpr size_t enoughForPose = 1000;
+/// How far the matches are from lying on one plane, of which `share` tells the part that does.
+float depthScore(float share) { return rising(-double(share), -0.7, 0.4); }
+
+constexpr size_t enoughForPose = 1000, stride = 40;
 }
 
 InitialPair::Result InitialPair::compute_pair(const Job& job) const {
@@ -30,15 +34,25 @@ InitialPair::Result InitialPair::compute_pair(const Job& job) const {
     std::stable_sort(candidates.begin(), candidates.end(), [](auto& a, auto& b) { return a.matches.size() > b.matches.size(); });
     std::vector<float> scores(candidates.size());
     std::vector<std::string> lines(candidates.size());
-    std::atomic<size_t> done = 0;
-    parallelFor(candidates.size(), [&](size_t i) {
-        if (job.report(float(++done) / float(candidates.size()))) scores[i] = examine(candidates[i], &lines[i]);
-    });
+    // What can't reach the best of the rounds before is dismissed at once. The first round takes some of every kind.
+    std::vector<size_t> order;
+    for (size_t first = 0; first < stride; ++first)
+        for (size_t i = first; i < candidates.size(); i += stride) order.push_back(i);
+    float bestSoFar = 0;
+    for (size_t begin = 0, end; begin < order.size(); begin = end) {
+        end = std::min(begin + std::max<size_t>(candidates.size() / stride, 64), order.size());
+        parallelFor(end - begin, [&](size_t k) {
+            const size_t i = order[begin + k];
+            if (!job.cancelled()) scores[i] = examine(candidates[i], bestSoFar, &lines[i]);
+        });
+        if (!job.report(float(end) / float(order.size()))) return {};
+        bestSoFar = std::max(bestSoFar, *std::max_element(scores.begin(), scores.end()));
+    }
     for (const std::string& line : lines)
         if (!line.empty()) logLine(line);
     logLine("Searching for pair with best score...");
     const auto best = std::max_element(scores.begin(), scores.end());
-    if (job.cancelled() || best == scores.end() || *best <= 0) return {};
+    if (best == scores.end() || *best <= 0) return {};
     logFormat(" computing pose for best score: %.2f", double(*best));
     const PairCandidate& chosen = candidates[size_t(best - scores.begin())];
     Result result{chosen.view_1_id, chosen.view_2_id, {}, {}};
@@ -78,7 +92,7 @@ std::vector<InitialPair::PairCandidate> InitialPair::collect_candidates() const 
     return candidates;
 }
 
-float InitialPair::examine(const PairCandidate& candidate, std::string* line) const {
+float InitialPair::examine(const PairCandidate& candidate, float best, std::string* line) const {
     const size_t matches = candidate.matches.size();
     char text[200];
     auto tell = [&](const char* format, auto... values) {
@@ -90,7 +104,17 @@ float InitialPair::examine(const PairCandidate& candidate, std::string* line) co
         tell("%s", " - not enough matches ");
         return 0;
     }
-    const size_t flat = RansacHomography(options_.homography_opts).estimate(candidate.matches, seedOf(candidate.view_1_id, candidate.view_2_id)).inliers.size();
+    const float countScore = rising(double(matches), 20, 200);
+    // The fewest matches on one plane with which the best is out of reach.
+    const auto counts = std::views::iota(size_t(0), matches + 1);
+    const size_t enough = *std::ranges::partition_point(counts.begin(), counts.end() - 1, [&](size_t flat) { return countScore * depthScore(float(flat) / float(matches)) >= best; });
+    RansacHomography::Options homography = options_.homography_opts;
+    homography.enough = enough;
+    const size_t flat = enough ? RansacHomography(homography).estimate(candidate.matches, seedOf(candidate.view_1_id, candidate.view_2_id)).inliers.size() : 0;
+    if (best > 0 && flat >= enough) {
+        tell("%s", " - another is better");
+        return 0;
+    }
     const float share = float(flat) / float(matches);
     tell(", %4zu H-inliers (%d%%)", flat, int(share * 100));
     if (share > options_.max_homography_inliers) {
@@ -103,7 +127,7 @@ float InitialPair::examine(const PairCandidate& candidate, std::string* line) co
         return 0;
     }
     const double angle = median_pair_angle(candidate, pose1, pose2), degrees = angle * 180 / M_PI;
-    const float score = rising(double(matches), 20, 200) * rising(degrees, 1, 8) * rising(-double(share), -0.7, 0.4);
+    const float score = countScore * rising(degrees, 1, 8) * depthScore(share);
     tell(", %5.2f pair angle - score: %.2f", degrees, double(score));
     if (angle >= options_.min_triangulation_angle) return score;
     tell(" - skipping bad triangulation angle: %.2f  <  %.2f", angle, options_.min_triangulation_angle);

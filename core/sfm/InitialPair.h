@@ -41,8 +41,8 @@ private:
     std::vector<PairCandidate> collect_candidates() const;
     bool estimate_pair_pose(const PairCandidate& candidate, CameraPose* pose_1, CameraPose* pose_2) const;
     static double median_pair_angle(const PairCandidate& candidate, const CameraPose& pose_1, const CameraPose& pose_2);
-    /// The score of a candidate, 0 for one that won't do, and what the log says of it.
-    float examine(const PairCandidate& candidate, std::string* line) const;
+    /// The score of a candidate, 0 for one that won't do or can't reach `best`, and what the log says of it.
+    float examine(const PairCandidate& candidate, float best, std::string* line) const;
 
     Options options_;
     const ViewportList& viewports_;
