@@ -188,6 +188,7 @@ Result<std::string> readFile(const fs::path& path) {
 
 bool isWorkingFile(const fs::path& path) {
     const std::string name = path.filename();
+    if (name == "views" && path.parent_path().filename() == "zol") return true;   // the photographs a second time, for one reconstruction
     return name.starts_with(hiddenStart) || name == ".processing" || name == ".replaced" || name == ".recording";
 }
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float falseRecord = 0.1f;   // metres, and radians, that no sensor loses between two photographs
+static constexpr float falsePose = 0.1f;   // metres, and radians, that no sensor loses between two photographs
 
 /// The turn and move that bring the refined poses closest to the recorded ones.
 static Eigen::Matrix4d recordedFromRefined(const RefinedPoses& refined, const std::vector<FrameData>& frames) {
@@ -97,12 +97,14 @@ bool fitToRecordedPath(RefinedPoses& refined, const std::vector<FrameData>& fram
     return true;
 }
 
-void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& frames) {
-    struct Correction {
-        size_t frame;
-        Eigen::Quaternionf turn;
-        Eigen::Vector3f move;
-    };
+namespace {
+struct Correction {
+    size_t frame;
+    Eigen::Quaternionf turn;
+    Eigen::Vector3f move;
+};
+
+std::vector<Correction> correctionsOf(const RefinedPoses& refined, const std::vector<FrameData>& frames) {
     std::vector<Correction> known;
     for (size_t i = 0; i < frames.size(); ++i) {
         if (!refined[i]) continue;
@@ -110,14 +112,22 @@ void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& fram
         const Eigen::Matrix3f turn = refined[i]->topLeftCorner<3, 3>() * before.topLeftCorner<3, 3>().transpose();
         known.push_back({i, Eigen::Quaternionf(turn).normalized(), (*refined[i] - before).topRightCorner<3, 1>()});
     }
-    // A single record with a false pose says nothing of the frames beside it.
+    return known;
+}
+}
+
+std::vector<size_t> contradictedPoses(const RefinedPoses& refined, const std::vector<FrameData>& frames) {
+    const std::vector<Correction> known = correctionsOf(refined, frames);
     auto apart = [&](size_t a, size_t b) { return (known[a].move - known[b].move).norm() + known[a].turn.angularDistance(known[b].turn); };
-    std::vector<Correction> shared;
-    for (size_t k = 0; k < known.size(); ++k) {
-        const bool alone = k > 0 && k + 1 < known.size() && std::min(apart(k - 1, k), apart(k, k + 1)) > falseRecord + 3 * apart(k - 1, k + 1);
-        if (!alone) shared.push_back(known[k]);
-    }
-    known = std::move(shared);
+    std::vector<size_t> alone;
+    for (size_t k = 1; k + 1 < known.size(); ++k)
+        if (std::min(apart(k - 1, k), apart(k, k + 1)) > falsePose + 3 * apart(k - 1, k + 1)) alone.push_back(known[k].frame);
+    return alone;
+}
+
+void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& frames) {
+    std::vector<Correction> known = correctionsOf(refined, frames);
+    for (const size_t frame : contradictedPoses(refined, frames)) std::erase_if(known, [&](const Correction& correction) { return correction.frame == frame; });
     if (known.empty()) return;
 
     auto next = known.begin();   // the first correction at or behind the frame

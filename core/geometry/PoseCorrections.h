@@ -22,6 +22,10 @@ bool fitToRecordedPath(RefinedPoses& refined, const std::vector<FrameData>& fram
 /// path has no length. `agreeing` receives 1 for each point but those far from where the similarity of all others has it.
 double relativeSize(const std::vector<Eigen::Vector3d>& from, const std::vector<Eigen::Vector3d>& to, std::vector<uint8_t>* agreeing = nullptr);
 
+/// The frames whose correction differs from those of both neighbours as no sensor errs between two photographs: either
+/// the recorded pose is false or the refined one.
+std::vector<size_t> contradictedPoses(const RefinedPoses& refined, const std::vector<FrameData>& frames);
+
 /// Gives every frame its refined pose. Frames without one get a correction between those of the nearest frames
 /// before and after that have one, by the time of their records, and beyond the first and last that one's.
 /// A record whose pose alone is false is mended without moving its neighbours.

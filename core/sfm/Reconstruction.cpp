@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/PoseCorrections.h"
 #include "core/scene/Bundle.h"
 #include "core/scene/Files.h"
 #include "core/scene/Scene.h"
@@ -117,6 +118,26 @@ void addViews(Incremental& incremental, const ReconstructionSettings& settings, 
     logLine("SfM reconstruction finished.");
 }
 
+/// Takes out views that the recorded path contradicts, unless so many points hold them that the record must be wrong.
+void removeDoubtfulViews(const std::vector<FrameData>& frames, const TrackList& tracks, ViewportList& viewports) {
+    constexpr long convincing = 100;
+    RefinedPoses poses(viewports.size());
+    for (size_t i = 0; i < viewports.size(); ++i) {
+        if (!viewports[i].pose.is_valid()) continue;
+        poses[i] = Eigen::Matrix4f::Identity();
+        poses[i]->topLeftCorner<3, 3>() = viewports[i].pose.R.transpose().cast<float>();
+        poses[i]->topRightCorner<3, 1>() = viewports[i].pose.center().cast<float>();
+    }
+    if (!fitToRecordedPath(poses, frames)) return;
+    for (const size_t i : contradictedPoses(poses, frames)) {
+        const auto& ids = viewports[i].track_ids;
+        const long points = std::count_if(ids.begin(), ids.end(), [&](int id) { return id >= 0 && tracks[size_t(id)].is_valid(); });
+        if (points >= convincing) continue;
+        logFormat("View %zu stands apart from its neighbours by %ld points only; left out.", i, points);
+        viewports[i].pose = {};
+    }
+}
+
 Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& job) {
     const Stopwatch whole;
     const std::shared_ptr<zol::Scene> scene = zol::Scene::load(settings.scene_path);
@@ -185,6 +206,7 @@ Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& jo
     logFormat("SfM reconstruction took %lld ms.", reconstruction.milliseconds());
     log_message(settings, "SfM reconstruction took " + std::to_string(reconstruction.milliseconds()) + "ms.");
 
+    removeDoubtfulViews(frames, tracks, viewports);
     if (settings.normalize_scene) {
         logLine("Normalizing scene...");
         incremental.normalize_scene();

@@ -1,7 +1,7 @@
 #include "app/refine/PhotoPoses.h"
 
 #include "app/recording/SampleScan.h"
-#include "app/storage/ScanRun.h"
+#include "app/storage/FolderCopy.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/sfm/SparsePoints.h"
@@ -52,6 +52,12 @@ TEST_F(PhotoPosesTest, FindWhereTheSensorReallyWas) {
     EXPECT_LT(error(true), 0.1f * before);
     EXPECT_LT(error(true), 0.0015f);
     EXPECT_TRUE(fs::exists(scan->url / "zol/sfm_points.ply"));
+
+    const TemporaryFolder copy;   // has the poses, but not every photograph twice
+    copyFolder(scan->url, copy.path(), false, {});
+    EXPECT_EQ(LoadAll(copy.path(), "", "", false, true)[5].camera.imagePose, LoadAll(scan->url, "", "", false, true)[5].camera.imagePose);
+    EXPECT_TRUE(fs::exists(copy.path() / "zol/prebundle.sfm"));
+    EXPECT_FALSE(fs::exists(copy.path() / "zol/views"));
 }
 
 TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
