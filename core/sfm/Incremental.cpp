@@ -254,10 +254,7 @@ void Incremental::normalize_scene() {
     for (const Viewport& viewport : *viewports_)
         if (viewport.pose.is_valid()) spread.extend(viewport.pose.center()), mean += viewport.pose.center(), ++count;
     mean /= std::max(count, 1);
-    for (Track& track : *tracks_)
-        if (track.is_valid()) track.pos -= mean.cast<float>();
-    for (Viewport& viewport : *viewports_)
-        if (viewport.pose.is_valid()) viewport.pose.t += viewport.pose.R * mean;
+    move_scene(Eigen::Matrix3d::Identity(), -mean);
     if (count && spread.sizes().maxCoeff() > 0) scale_scene(10 / spread.sizes().maxCoeff());
 }
 
@@ -266,6 +263,16 @@ void Incremental::scale_scene(double factor) {
         if (track.is_valid()) track.pos *= float(factor);
     for (Viewport& viewport : *viewports_)
         if (viewport.pose.is_valid()) viewport.pose.t *= factor;
+}
+
+void Incremental::move_scene(const Eigen::Matrix3d& turn, const Eigen::Vector3d& move) {
+    for (Track& track : *tracks_)
+        if (track.is_valid()) track.pos = (turn * track.pos.cast<double>() + move).cast<float>();
+    for (Viewport& viewport : *viewports_) {
+        if (!viewport.pose.is_valid()) continue;
+        viewport.pose.R = (viewport.pose.R * turn.transpose()).eval();
+        viewport.pose.t -= viewport.pose.R * move;
+    }
 }
 
 std::shared_ptr<zol::Bundle> Incremental::create_bundle() const {

@@ -46,6 +46,8 @@ public:
     void normalize_scene();
     /// Makes everything that many times larger.
     void scale_scene(double factor);
+    /// Turns everything about the origin, then moves it.
+    void move_scene(const Eigen::Matrix3d& turn, const Eigen::Vector3d& move);
     /// Whether surveyed points give the reconstruction its place and size.
     bool is_survey_aligned() const { return survey_aligned_; }
 

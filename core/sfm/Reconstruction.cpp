@@ -118,9 +118,8 @@ void addViews(Incremental& incremental, const ReconstructionSettings& settings, 
     logLine("SfM reconstruction finished.");
 }
 
-/// Takes out views that the recorded path contradicts, unless so many points hold them that the record must be wrong.
-void removeDoubtfulViews(const std::vector<FrameData>& frames, const TrackList& tracks, ViewportList& viewports) {
-    constexpr long convincing = 100;
+/// World from camera; none for a view without a place.
+RefinedPoses posesOf(const ViewportList& viewports) {
     RefinedPoses poses(viewports.size());
     for (size_t i = 0; i < viewports.size(); ++i) {
         if (!viewports[i].pose.is_valid()) continue;
@@ -128,6 +127,24 @@ void removeDoubtfulViews(const std::vector<FrameData>& frames, const TrackList& 
         poses[i]->topLeftCorner<3, 3>() = viewports[i].pose.R.transpose().cast<float>();
         poses[i]->topRightCorner<3, 1>() = viewports[i].pose.center().cast<float>();
     }
+    return poses;
+}
+
+/// Brings a reconstruction to the size and the place of the scan.
+void placeInScan(const std::vector<FrameData>& frames, const TrackList& tracks, const ViewportList& viewports, bool sensor_offset, Incremental& incremental) {
+    if (const double metres = metres_per_unit(viewports, tracks, frames, sensor_offset); metres > 0) incremental.scale_scene(metres);
+    const RefinedPoses before = posesOf(viewports);
+    RefinedPoses after = before;
+    if (!fitToRecordedPath(after, frames)) return;
+    const size_t any = size_t(std::find_if(before.begin(), before.end(), [](auto& pose) { return bool(pose); }) - before.begin());
+    const Eigen::Matrix3d turn = (after[any]->topLeftCorner<3, 3>() * before[any]->topLeftCorner<3, 3>().transpose()).cast<double>();
+    incremental.move_scene(turn, after[any]->topRightCorner<3, 1>().cast<double>() - turn * before[any]->topRightCorner<3, 1>().cast<double>());
+}
+
+/// Takes out views that the recorded path contradicts, unless so many points hold them that the record must be wrong.
+void removeDoubtfulViews(const std::vector<FrameData>& frames, const TrackList& tracks, ViewportList& viewports) {
+    constexpr long convincing = 100;
+    RefinedPoses poses = posesOf(viewports);
     if (!fitToRecordedPath(poses, frames)) return;
     for (const size_t i : contradictedPoses(poses, frames)) {
         const auto& ids = viewports[i].track_ids;
@@ -211,7 +228,7 @@ Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& jo
         logLine("Normalizing scene...");
         incremental.normalize_scene();
     } else if (!incremental.is_survey_aligned()) {
-        if (const double metres = metres_per_unit(viewports, tracks, frames, settings.sensor_offset); metres > 0) incremental.scale_scene(metres);
+        placeInScan(frames, tracks, viewports, settings.sensor_offset, incremental);
     }
     logLine("Creating bundle data structure...");
     const std::shared_ptr<zol::Bundle> bundle = incremental.create_bundle();

@@ -31,14 +31,8 @@ void Incremental::align_to_survey() {
     Eigen::Vector3d translation;
     double scale;
     if (found.size() < 3 || !similarity_from_points(found, surveyed, &rotation, &scale, &translation)) return;
-    for (Viewport& viewport : *viewports_) {
-        CameraPose& pose = viewport.pose;
-        if (!pose.is_valid()) continue;
-        pose.R = (pose.R * rotation.transpose()).eval();
-        pose.t = scale * pose.t - pose.R * translation;
-    }
-    for (Track& track : *tracks_)
-        if (track.is_valid()) track.pos = (scale * (rotation * track.pos.cast<double>()) + translation).cast<float>();
+    scale_scene(scale);
+    move_scene(rotation, translation);
     survey_aligned_ = true;
 }
 
