@@ -1,5 +1,6 @@
 #include "app/screens.h"
 
+#include "app/editor/ObjEditorViewController.h"
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
 #include "app/scene/SceneViewController.h"
@@ -26,6 +27,7 @@ const std::vector<NamedScreen>& namedScreens() {
             if (scan->scanInfo && !scan->scanInfo->title) scan->scanInfo->title = "Untitled Scan";   // else the viewer would store one
             Shell::get().push(new MeshViewController(scan));
         }},
+        {"editor", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ObjEditorViewController(scan)); }},
         {"images", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ScanImagesViewController(scan)); }},
         {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},
         {"point-clouds", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new PointCloudExportController(scan)); }},

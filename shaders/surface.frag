@@ -71,7 +71,7 @@ void main() {
     if (direction > 0.5 ? away > parameters.w : away < parameters.w) base.rgb = mix(base.rgb, vec3(1, 0.15, 0.1), 0.7);
     if (abs(away - parameters.w) < 0.01) base = vec4(1, 1, 0, 0.9);
 #elif SPHERE_RIM
-    if (acos(clamp(normalize(viewNormal).z, -1, 1)) < 1.4) discard;
+    if (acos(clamp(dot(normalize(viewNormal), perspective ? normalize(-viewPosition) : vec3(0, 0, 1)), -1, 1)) < 1.4) discard;
     base = vec4(1, 1, 0.5, 0.75) * vec4(1, 1, 1, color.a);
 #elif PLANE_CROP
     float at = worldPosition[int(parameters.y)];

@@ -7,6 +7,7 @@ extern const Command projectsCommand, newProjectCommand, addCommand, placeComman
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
 extern const Command textureCommand, processCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
+extern const Command cropCommand, transformCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 
@@ -34,6 +35,8 @@ const std::vector<Command>& commands() {
         addCommand,
         placeCommand,
         alignCommand,
+        cropCommand,
+        transformCommand,
         exportCommand,
         cloudCommand,
         uploadCommand,

@@ -11,6 +11,7 @@
 #include "platform/net/Address.h"
 #include "platform/preferences/Folders.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 
 namespace fs = std::filesystem;
@@ -163,8 +164,9 @@ Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& op
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{noModel};
     const fs::path output = target.file(analyticsName(type).substr(0, 3));
-    const PointCloudExportOptions flags{type == ExportType::POINTCLOUD_XYZRGB, type == ExportType::POINTCLOUD_XYZRGB_SPACES,
-                                        type == ExportType::POINTCLOUD_LAS_GEO};
+    PointCloudExportOptions flags{type == ExportType::POINTCLOUD_XYZRGB, type == ExportType::POINTCLOUD_XYZRGB_SPACES,
+                                  type == ExportType::POINTCLOUD_LAS_GEO};
+    if (flags.geoReferenced && scan.hasTexturedModel() && scan.scanInfo) flags.transform = scan.scanInfo->editedFromCaptured().inverse();
     return outcome(convert_mesh_to_cloud(*mesh, scan.url / picture, output, voxelSize(options.density), flags, job), {output});
 }
 

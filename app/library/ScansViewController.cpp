@@ -8,6 +8,7 @@
 #include "app/shell/Events.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
 #include "app/viewer/MeshViewController.h"
 #include "core/base/Parallel.h"
@@ -18,8 +19,9 @@ namespace {
 QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 QString measurements(const Scan& scan) {
-    if (!scan.scanInfo || !scan.scanInfo->userOBB) return "No Measurements";
-    const auto& points = scan.scanInfo->userOBB->points;
+    const auto box = boxAroundModel(scan);
+    if (!box) return "No Measurements";
+    const auto& points = box->points;
     auto length = [&](int corner) { return text(UnitsUtils::formatLength((points[size_t(corner)] - points[0]).norm())); };
     return "L:" + length(3) + " | W:" + length(1) + " | H:" + length(4);
 }

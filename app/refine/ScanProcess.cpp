@@ -6,6 +6,7 @@
 #include "app/storage/ScanRun.h"
 #include "core/Fusion/Refine.h"
 #include "core/base/Log.h"
+#include "core/geometry/SimpleMesh.h"
 #include "core/geometry/SimpleObjMesh.h"
 #include "core/meshing/MeshFiles.h"
 #include "core/tex/QuickTexture.h"
@@ -53,7 +54,16 @@ Result<SaveAnchorReturnInfo> step(const char* name, const Job& job, Stage stage)
     return info;
 }
 
-Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined) {
+/// `folder` takes a copy of a mesh that was edited: the photographs know it only in its captured place.
+Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined, const fs::path& folder) {
+    if (!given.empty() && given == scan.url / "textured_output.obj" && scan.scanInfo && scan.scanInfo->editTransform) {
+        SimpleMesh mesh;
+        const fs::path copy = folder / "captured_place.obj";
+        if (mesh.loadObj(given) != 0) return Failure{"Can't read \"" + given.string() + "\""};
+        mesh.applyTransform(scan.scanInfo->editTransform->inverse());
+        if (mesh.saveObj(copy) != 0) return Failure{"Can't write \"" + copy.string() + "\""};
+        return copy;
+    }
     if (!given.empty()) return given;
     if (!refined && present(scan.url / "export.obj")) return scan.url / "export.obj";
     if (auto mesh = scan.untexturedMeshURL()) return *mesh;
@@ -163,7 +173,7 @@ double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { retur
 bool TextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxOutputFaces(); }
 
 Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
-    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable);
+    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder);
     if (!input) return input.failure();
     uint32_t options = 0;
     if (AppUI::isPhone()) options |= tex::TEXTURING_PHONE_BUDGET;
@@ -177,7 +187,7 @@ double QuickTextureScanProcess::estimatedDuration(const ScanSize& scan) const { 
 bool QuickTextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxComboSimplifyFaces(); }
 
 Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
-    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable);
+    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder);
     if (!input) return input.failure();
     return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, framesFolder(scan), folder, job, scan.url); });
 }
@@ -227,7 +237,7 @@ Result<SaveAnchorReturnInfo> HighQualityProcess::make(const Scan& scan, const fs
 }
 
 Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& scan, const std::string& output, const Job& job) const {
-    auto input = meshToTexture(scan, {}, false);
+    auto input = meshToTexture(scan, {}, false, {});
     if (!input) return input.failure();
     auto smoothed = step("Smoothing", job, [&] { return SmoothMeshFile(*input, output, smoothingIterations, job.part(0, 0.3f)); });
     if (!smoothed || simplificationFraction >= keepsAll) return smoothed;

@@ -1,6 +1,7 @@
 #include "app/share/OrvalisServerService.h"
 
 #include "app/export/ScanSnapshot.h"
+#include "app/storage/EditedModel.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/geometry/OrientedBoundingBox.h"
@@ -92,9 +93,10 @@ public:
         for (size_t i = 0; i < addresses.size(); ++i)
             if (auto sent = sendFile(addresses[i], job_.part(float(i) / float(addresses.size()), float(i + 1) / float(addresses.size()))); !sent) return sent;
 
-        if (!info.userOBB) return {};
+        const auto box = boxAroundModel(still_);
+        if (!box) return {};
         auto measured = askServer({.method = "PUT", .address = api_ + "/" + id_ + "/measurement", .headers = {"Content-Type: application/json"},
-                                   .text = text(measurement(*info.userOBB))}, job_.part(1, 1));
+                                   .text = text(measurement(*box))}, job_.part(1, 1));
         return measured ? Result<void>() : described(measured.reason());
     }
 

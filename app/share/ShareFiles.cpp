@@ -2,6 +2,7 @@
 
 #include "app/shell/Background.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
 #include "core/geometry/OrientedBoundingBox.h"
 #include "platform/net/Browser.h"
@@ -24,8 +25,9 @@ QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 /// The size of the user's box, which goes along with a textured package when the settings ask for it.
 QString measurements(const Scan& scan, ExportType type, const ExportOptions& options) {
     if (type != ExportType::USDZ || !options.textureEnabled || !scan.hasTexturedModel() || !AppSettings::showMeasurementsInMessageShare.get()) return {};
-    if (!scan.scanInfo || !scan.scanInfo->userOBB) return {};
-    const auto& box = scan.scanInfo->userOBB->points;
+    const auto around = boxAroundModel(scan);
+    if (!around) return {};
+    const auto& box = around->points;
     auto edge = [&](size_t corner) { return UnitsUtils::formatLength((box[corner] - box[0]).norm()); };
     return text("L:" + edge(3) + " | W:" + edge(1) + " | H:" + edge(4));
 }

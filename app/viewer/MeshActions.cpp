@@ -50,6 +50,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.chooseSimplifyMethod(); }, .offered = hasMesh},
         {.section = "Process", .displayName = "Texture", .thumbName = "paint-brush", .toolDetail = "Colours from the photos",
          .run = [](Viewer& viewer) { viewer.textureTapped(); }, .offered = hasMesh},
+        {.section = "Process", .displayName = "Edit", .thumbName = "crop", .toolDetail = "Crop, move and turn the model",
+         .run = [](Viewer& viewer) { viewer.editTapped(); }, .place = Definition::Bar, .offered = hasMesh},
         {.section = "Process", .displayName = "Optimize Poses", .thumbName = "crosshair", .toolDetail = "Mend double walls, by the photos",
          .run = [](Viewer& viewer) { viewer.optimizePosesTapped(PoseMethod::Photographs); }, .offered = hasFrames},
         {.section = "Process", .displayName = "Optimize Poses by Depth", .thumbName = "stack", .toolDetail = "The same by the depth images",

@@ -1,5 +1,6 @@
 #include "app/viewer/MeshViewController.h"
 
+#include "app/editor/ObjEditorViewController.h"
 #include "app/library/ScanRecord.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
@@ -141,6 +142,8 @@ MeshViewController::Loaded MeshViewController::load(const Scan& scan, ModelTypeT
         loaded.model = std::make_shared<Model>(Model{std::move(*read), type, {}});
         loaded.model->ground = ground(caster.geometry->bounds(), {&caster}, {});
         loaded.version = version;
+        if (type == TexturedModel && scan.scanInfo && scan.scanInfo->editTransform)
+            for (Eigen::Matrix4f& pose : loaded.poses) pose = poseBesideModel(*scan.scanInfo->editTransform, pose);
         break;
     }
     return loaded;
@@ -305,6 +308,12 @@ void MeshViewController::navigationTitleTapped() {
     renameScan(currentScan_, title(), this, [this] { Q_EMIT changed(); });
 }
 
+void MeshViewController::editTapped() {
+    if (!currentScan_->hasTexturedModel()) return Shell::get().alert("Alert", "Please process scan before editing");
+    logEvent("edit_tapped");
+    layer()->push(new ObjEditorViewController(currentScan_));
+}
+
 void MeshViewController::deleteTapped() {
     Shell::get().alert("Delete Scan", "All scan data will be removed.\nYou cannot undo this action.",
                        {{.text = "Cancel", .role = ::Action::Cancel},
@@ -377,12 +386,13 @@ void MeshViewController::toggleCamerasView() {
     }
     // Those in a room are seen from outside of it too.
     const float away = (sceneView.pointOfView->worldPosition() - sceneView.cameraController()->focalPoint()).norm();
-    work("Cameras", [scan = *currentScan_, away] {
+    const Eigen::Matrix4f edited = model_->type == TexturedModel && currentScan_->scanInfo ? currentScan_->scanInfo->editedFromCaptured() : Eigen::Matrix4f::Identity();
+    work("Cameras", [scan = *currentScan_, away, edited] {
         const auto frames = scan.loadCameraFrames();
         std::vector<Eigen::Matrix4f> poses(frames.size());
         std::vector<TexturePtr> pictures(frames.size());
         parallelFor(frames.size(), [&](size_t i) {
-            poses[i] = frames[i].cameraPoseARFrame;
+            poses[i] = poseBesideModel(edited, frames[i].cameraPoseARFrame);
             if (frames[i].imageUrl.empty()) return;
             auto image = readImage(frames[i].imageUrl, 3, 8);
             if (!image) return;

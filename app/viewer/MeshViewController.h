@@ -71,6 +71,7 @@ public:
     Q_INVOKABLE void resetView();
     Q_INVOKABLE void measureTapped();
     Q_INVOKABLE void navigationTitleTapped();
+    void editTapped();
     void deleteTapped();
     void notesButtonTapped();
     void showScanInfo();

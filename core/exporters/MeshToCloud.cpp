@@ -9,6 +9,7 @@
 #include "core/exporters/Model.h"
 #include "core/exporters/e57/E57.h"
 #include "core/geometry/PlyText.h"
+#include "core/geometry/SimpleMesh.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -187,7 +188,9 @@ Result<void> convert_mesh_to_cloud(const fs::path& obj, const fs::path& texture,
     if (!(voxelSize > 0)) return Failure{"The distance of points must be positive"};
     auto content = readModel(obj, {.texcoords = true});
     if (!content) return content.failure();
-    const SimpleObjMesh& mesh = content->mesh;
+    SimpleMesh placed{{}, std::move(content->mesh)};
+    if (!options.transform.isIdentity()) placed.applyTransform(options.transform);
+    const SimpleObjMesh& mesh = placed.mesh;
     Pixels8 image;
     std::error_code error;
     if (mesh.isTextured() && fs::exists(texture, error)) {

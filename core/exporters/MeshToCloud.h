@@ -5,12 +5,14 @@
 #include "core/geometry/ColorCloud.h"
 #include "core/geometry/SimpleObjMesh.h"
 
+#include <Eigen/Core>
 #include <filesystem>
 
 struct PointCloudExportOptions {
     bool colorsCommaSeparated = false;  ///< ".xyz" as x,y,z,r,g,b
     bool colorsSpaceSeparated = false;  ///< ".xyz" as x y z r g b
     bool geoReferenced = false;         ///< ".las" as longitude, latitude, height, from the GPS fixes of the mesh's folder
+    Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();   ///< moves the mesh before, for instance an edited one to its true place
 };
 
 /// Scatters points over a mesh, one for every square of `voxelSize` metres, and writes them in the format that the

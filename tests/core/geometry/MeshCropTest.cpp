@@ -122,7 +122,9 @@ TEST(MeshCrop, SenselessBoxesAndAxesCropNothing) {
     const SimpleMesh whole = lump(4);
     Corners flat = boxCorners({0, 0, 0}, {1, 0, 1}, 0), broken = boxCorners({0, 0, 0}, {1, 1, 1}, 0);
     broken[4].y() = NAN;
-    for (const auto& box : {flat, broken, Corners{}, boxCorners({9, 9, 9}, {1, 1, 1}, 5)}) {
+    Corners point;
+    point.fill({1, 1, 1});
+    for (const auto& box : {flat, broken, point, boxCorners({9, 9, 9}, {1, 1, 1}, 5)}) {
         SimpleMesh mesh = whole;
         mesh.deleteVertsForOBB(box, true);
         EXPECT_EQ(mesh.mesh, whole.mesh);

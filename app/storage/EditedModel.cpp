@@ -1,0 +1,136 @@
+#include "app/storage/EditedModel.h"
+
+#include "app/storage/ScanRun.h"
+
+#include <Eigen/LU>
+#include <sys/stat.h>
+
+using Eigen::Matrix4f;
+using Eigen::Vector3f;
+namespace fs = std::filesystem;
+
+namespace {
+constexpr const char* fileName = "textured_output.obj";
+
+/// Another one after each writing. An exchange of files keeps times, so the file's number counts too.
+std::string versionOf(const Scan& scan) {
+    struct stat file {};
+    if (stat((scan.url / fileName).c_str(), &file) != 0) return {};
+    return std::to_string(file.st_ino) + " " + std::to_string(file.st_size) + " " + std::to_string(file.st_mtim.tv_sec) + "." + std::to_string(file.st_mtim.tv_nsec);
+}
+
+Matrix4f translation(const Vector3f& offset) {
+    Matrix4f transform = Matrix4f::Identity();
+    transform.topRightCorner<3, 1>() = offset;
+    return transform;
+}
+
+/// A box around all vertices, for models too flat or too small for a search.
+std::array<Vector3f, 8> plainBox(const SimpleObjMesh& mesh) {
+    constexpr float thinnest = 0.01f;
+    Vector3f low = Vector3f::Constant(INFINITY), high = -low;
+    for (size_t i = 0; i < mesh.numVertices(); ++i) {
+        const Vector3f point = Vector3f::Map(&mesh.positions[3 * i]);
+        low = low.cwiseMin(point), high = high.cwiseMax(point);
+    }
+    if (!(low.x() <= high.x())) low.setZero(), high.setZero();
+    const Vector3f middle = (low + high) / 2, half = ((high - low) / 2).cwiseMax(thinnest / 2);
+    std::array<Vector3f, 8> corners;
+    for (size_t i = 0; i < 8; ++i) {
+        const size_t around = i % 4;
+        corners[i] = middle + half.cwiseProduct(Vector3f(around == 1 || around == 2 ? 1 : -1, i > 3 ? 1 : -1, around > 1 ? 1 : -1));
+    }
+    return corners;
+}
+
+bool hasVolume(const std::array<Vector3f, 8>& corners) {
+    for (const Vector3f& corner : corners) if (!corner.allFinite()) return false;
+    const OrientedBoundingBox box(corners);
+    return std::min({box.widthAxis().second, box.heightAxis().second, box.lengthAxis().second}) > 1e-5f;
+}
+}
+
+std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan) {
+    if (!scan.scanInfo || !scan.scanInfo->userOBB || !scan.scanInfo->editTransform || !scan.hasTexturedModel()) return scan.scanInfo ? scan.scanInfo->userOBB : nullptr;
+    auto box = std::make_shared<OrientedBoundingBox>(scan.scanInfo->userOBB->points);
+    box->applyTransform(*scan.scanInfo->editTransform);
+    return box;
+}
+
+Matrix4f poseBesideModel(const Matrix4f& editedFromCaptured, const Matrix4f& worldFromCamera) {
+    Matrix4f pose = editedFromCaptured * worldFromCamera;
+    for (int axis = 0; axis < 3; ++axis) pose.col(axis).head<3>().normalize();
+    if (pose.topLeftCorner<3, 3>().determinant() < 0) pose.col(0) *= -1;   // beside a mirrored model
+    return pose;
+}
+
+Result<EditedModel> EditedModel::open(const Scan& scan) {
+    if (!scan.hasTexturedModel()) return Failure{"Please process scan before editing"};
+    EditedModel model;
+    model.version = versionOf(scan);
+    if (scan.scanInfo) model.editedFromCaptured = scan.scanInfo->editedFromCaptured();
+    auto mesh = std::make_shared<SimpleMesh>();
+    if (mesh->loadObj(scan.url / fileName, scan.url / "textured_output.jpg") != 0 || !mesh->numFaces())
+        return Failure{"The textured model can't be read: \"" + (scan.url / fileName).string() + "\""};
+    model.mesh = std::move(mesh);
+    return model;
+}
+
+EditedModel EditedModel::cropped(const std::function<void(SimpleMesh&)>& crop) const {
+    auto next = std::make_shared<SimpleMesh>(*mesh);
+    crop(*next);
+    return {std::move(next), editedFromCaptured, version};
+}
+
+EditedModel EditedModel::moved(const Matrix4f& transform) const {
+    EditedModel next = cropped([&](SimpleMesh& copy) { copy.applyTransform(transform); });
+    next.editedFromCaptured = transform * editedFromCaptured;
+    return next;
+}
+
+EditedModel EditedModel::standingOnGround() const {
+    Vector3f offset;
+    EditedModel next = cropped([&](SimpleMesh& copy) { offset = copy.alignModelToMinY(); });
+    next.editedFromCaptured = translation(offset) * editedFromCaptured;
+    return next;
+}
+
+EditedModel EditedModel::centredXZ() const {
+    Vector3f offset;
+    EditedModel next = cropped([&](SimpleMesh& copy) { offset = copy.alignModelToCentroidXZ(); });
+    next.editedFromCaptured = translation(offset) * editedFromCaptured;
+    return next;
+}
+
+OrientedBoundingBox EditedModel::cropBox(const Scan& scan) const {
+    constexpr float room = 0.07f;
+    std::array<Vector3f, 8> corners;
+    corners.fill(Vector3f::Zero());
+    if (scan.scanInfo && scan.scanInfo->userOBB) {
+        OrientedBoundingBox box(scan.scanInfo->userOBB->points);
+        box.applyTransform(editedFromCaptured);
+        corners = box.points;
+    }
+    if (OBBPoints found; !hasVolume(corners) && mesh->getMinOBB(found, 0.2f, 0.05f)) std::copy_n(found.corners, 8, corners.begin());
+    OrientedBoundingBox box(hasVolume(corners) ? corners : plainBox(mesh->mesh));
+    box.offsetFace(room);
+    return box;
+}
+
+bool EditedModel::isNewest(const Scan& scan) const { return version == versionOf(scan); }
+
+Result<void> EditedModel::save(Scan& scan) {
+    if (!mesh->numFaces()) return Failure{"Nothing is left of the model"};
+    if (auto ready = scan.prepareRecord(); !ready) return ready;
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    if (mesh->saveObj(run->folder() / fileName) != 0) return Failure{"The model can't be written"};
+    auto finished = run->finish(scan, {fileName}, {}, [&](ScanInfo& record) {
+        record.numVertices = int64_t(mesh->numVertices()), record.numFaces = int64_t(mesh->numFaces());
+        record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
+        record.editTransform = editedFromCaptured;
+        if (editedFromCaptured.isApprox(Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
+    });
+    if (finished) version = versionOf(scan);
+    return finished;
+}

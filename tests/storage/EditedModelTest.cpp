@@ -1,0 +1,60 @@
+#include "app/storage/EditedModel.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
+
+#include <Eigen/Geometry>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+using Eigen::Matrix4f;
+using Eigen::Vector3f;
+
+namespace {
+/// A scan whose textured model is one upright triangle.
+struct EditedModelTest : testing::Test {
+    TemporaryFolder folder;
+    std::shared_ptr<Scan> scan;
+
+    void SetUp() override {
+        ASSERT_TRUE(writeFile(folder.path() / "export.obj", "v 0 0 0\nv 2 0 0\nv 0 2 0\nf 1 2 3\n"));
+        ASSERT_TRUE(writeFile(folder.path() / "textured_output.obj", "v 0 0 0\nv 2 0 0\nv 0 2 0\nvt 0 0\nvt 1 0\nvt 0 1\nf 1/1 2/2 3/3\n"));
+        ASSERT_TRUE(writeJpeg(folder.path() / "textured_output.jpg", Pixels8(8, 8, 3)));
+        scan = Scan::init(folder.path());
+    }
+};
+}
+
+TEST_F(EditedModelTest, EditsAddUpAndCarryTheBoxAlong) {
+    const Matrix4f first = (Eigen::Translation3f(1, 0, 0) * Eigen::Scaling(0.5f)).matrix(), second = (Eigen::Translation3f(0, 3, 0) * Eigen::Scaling(-1.f)).matrix();
+    EditedModel model = EditedModel::open(*scan)->moved(first);
+    ASSERT_TRUE(model.save(*scan));
+    ASSERT_TRUE(model.isNewest(*scan));
+    model = EditedModel::open(*Scan::init(folder.path()))->moved(second);   // a mirror image: its face is turned round
+    EXPECT_EQ(model.mesh->mesh.indices, (std::vector<uint32_t>{0, 2, 1}));
+    ASSERT_TRUE(model.save(*scan));
+    const auto saved = Scan::init(folder.path());
+    EXPECT_TRUE(saved->scanInfo->editTransform->isApprox(second * first));
+
+    std::array<Vector3f, 8> corners;
+    for (size_t i = 0; i < 8; ++i) corners[i] = {i % 4 == 1 || i % 4 == 2 ? 1.f : 0.f, i > 3 ? 2.f : 0.f, i % 4 > 1 ? 1.f : 0.f};
+    saved->scanInfo->userOBB = std::make_shared<OrientedBoundingBox>(corners);
+    EXPECT_FLOAT_EQ(boxAroundModel(*saved)->heightAxis().second, 1);
+    EXPECT_FLOAT_EQ(model.cropBox(*saved).heightAxis().second, 1.14f);
+
+    ASSERT_TRUE(saved->deleteTexturedMesh());
+    EXPECT_FALSE(Scan::init(folder.path())->scanInfo->editTransform);
+    EXPECT_FLOAT_EQ(boxAroundModel(*saved)->heightAxis().second, 2);
+}
+
+TEST_F(EditedModelTest, NothingIsNoModelAndFlatOnesGetABox) {
+    const std::string before = *readFile(folder.path() / "textured_output.obj");
+    const EditedModel model = *EditedModel::open(*scan);
+    EditedModel nothing = model.cropped([](SimpleMesh& mesh) { mesh.deleteVertsInSphere({0, 0, 0}, 9, true); });
+    EXPECT_FALSE(nothing.save(*scan));
+    EXPECT_EQ(*readFile(folder.path() / "textured_output.obj"), before);
+    for (const EditedModel& one : {model, nothing}) {
+        const OrientedBoundingBox box = one.cropBox(*scan);
+        EXPECT_GT(box.lengthAxis().second, 0.1f);
+        EXPECT_TRUE(box.center().allFinite());
+    }
+}
