@@ -2,13 +2,50 @@
 
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
 #include "core/geometry/PlyFile.h"
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <open3d/geometry/KDTreeSearchParam.h>
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/io/PointCloudIO.h>
+
+namespace {
+constexpr size_t largeCloud = 500'000;   // points
+
+/// Points of a dense cloud share the normal of their cube of 4 cm: one for each takes minutes, and looks the same.
+void estimateNormals(open3d::geometry::PointCloud& cloud) {
+    const open3d::geometry::KDTreeSearchParamHybrid neighbours(0.09, 30);
+    if (cloud.points_.size() <= largeCloud) {
+        cloud.EstimateNormals(neighbours);
+        return;
+    }
+    constexpr double cube = 0.04;
+    const Eigen::Vector3d corner = cloud.GetMinBound();
+    std::vector<std::pair<std::array<uint32_t, 3>, uint32_t>> order(cloud.points_.size());
+    parallelFor(order.size(), [&](size_t i) {
+        const Eigen::Vector3d place = ((cloud.points_[i] - corner) / cube).cwiseMin(4e9);
+        order[i] = {{uint32_t(place.x()), uint32_t(place.y()), uint32_t(place.z())}, uint32_t(i)};
+    }, 4096);
+    std::sort(order.begin(), order.end());
+    open3d::geometry::PointCloud middles;
+    std::vector<uint32_t> cubeOf(order.size());
+    for (size_t begin = 0, end = 0; begin < order.size(); begin = end) {
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+        for (; end < order.size() && order[end].first == order[begin].first; ++end) {
+            sum += cloud.points_[order[end].second];
+            cubeOf[order[end].second] = uint32_t(middles.points_.size());
+        }
+        middles.points_.push_back(sum / double(end - begin));
+    }
+    middles.EstimateNormals(neighbours);
+    cloud.normals_.resize(cloud.points_.size());
+    parallelFor(cubeOf.size(), [&](size_t i) { cloud.normals_[i] = middles.normals_[cubeOf[i]]; }, 4096);
+}
+}
 
 Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool estimateNormals, bool voxelDownsample) {
     *this = {};
@@ -33,7 +70,7 @@ Result<void> SimpleCloud::loadCloud(const std::filesystem::path& path, bool esti
             logFormat(" --> DS to o3d cloud to %zu points from %zu ", cloud.points_.size(), before);
         }
         if (!cloud.IsEmpty() && (estimateNormals || !cloud.HasNormals()))
-            cloud.EstimateNormals(open3d::geometry::KDTreeSearchParamHybrid(0.09, 30));
+            ::estimateNormals(cloud);
     } catch (const std::exception& error) {
         logFormat("[cloud] %s", error.what());
         return unreadable;

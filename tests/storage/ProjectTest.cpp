@@ -5,10 +5,12 @@
 #include "core/base/OutputFile.h"
 #include "core/geometry/SimpleCloud.h"
 #include "platform/preferences/Folders.h"
+#include "tests/storage/Dying.h"
 
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <omp.h>
 #include <sys/resource.h>
 
 namespace fs = std::filesystem;
@@ -171,6 +173,37 @@ TEST_F(ProjectTest, AFullDiskCostsNothing) {
     EXPECT_EQ(project->projectInfo.scene->children.size(), 1u);
     EXPECT_EQ(Project::loadAllProjects().size(), 1u);
     EXPECT_EQ(reopened()->allScans().size(), 1u);
+}
+
+TEST_F(ProjectTest, KilledAnywhereItIsWholeOldOrNew) {
+    const fs::path first = cloud("first.ply", 20), second = cloud("second.ply", 30);
+    ASSERT_TRUE(project->addScan(*scan("captured", project->url)));
+    project->loadScene();
+    ASSERT_TRUE(project->save());
+    const auto change = [&](const fs::path& file) {
+        omp_set_num_threads(1);   // the others don't survive a fork
+        const auto mine = reopened();
+        mine->loadScene();
+        if (!mine->importReferenceScan(file) || !mine->duplicate()) _exit(1);
+    };
+    ASSERT_FALSE(dies(0, [&] { change(first); }));
+    int deaths = 0;
+    for (bool died = true; died; ++deaths) {
+        died = dies(deaths + 1, [&] { change(second); });
+        std::vector<std::string> unreadable;
+        for (const auto& one : Project::loadAllProjects(&unreadable)) {
+            one->loadScene();
+            ASSERT_EQ(one->projectInfo.scanReferences.size(), 2u);
+            ASSERT_EQ(one->projectInfo.scene->children.size(), 2u);
+            ASSERT_TRUE(one->referenceScan() && one->referenceScan()->scanInfo);
+            const bool isSecond = one->referenceScan()->scanInfo->title == "second.ply";
+            const std::string points = *readFile(one->referenceScan()->url / "points.ply");
+            ASSERT_NE(points.find(isSecond ? "vertex 30" : "vertex 20"), std::string::npos) << deaths;
+        }
+        ASSERT_TRUE(unreadable.empty());
+        ASSERT_EQ(reopened()->allScans().size(), 2u);
+    }
+    EXPECT_GT(deaths, 10);
 }
 
 TEST(SceneItem, TreeGoesRoundAndItsOrderIsBreadthFirst) {
