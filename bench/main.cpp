@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <fstream>
 
+extern const Benchmark alignment;
 extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark livePicture;
@@ -26,6 +27,7 @@ extern const Benchmark sceneCoverage;
 
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
+        alignment,
         exportFiles,
         liveFusion,
         livePicture,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/storage/Project.h"
+#include "core/base/Pixels.h"
 
 /// The project that the user named: by its title, by the name of its folder in the documents folder, or by a path.
 /// Throws CommandError with a sentence for the user when there is none, or when several have that title.
@@ -11,3 +12,6 @@ bool namesProject(const std::string& titleOrFolder);
 
 /// The item of a scan in the project's loaded scene, by the scan's folder or title.
 SceneItemPtr findItem(const Project& project, const std::string& scan);
+
+/// All of the project as its composer shows it, from where it was looked at last. Once in a program.
+Pixels8 pictureOfProject(const std::shared_ptr<Project>& project, int width, int height);

@@ -50,6 +50,26 @@ TEST_F(ScanCommands, RenameDuplicateListDelete) {
     EXPECT_TRUE(fs::exists(documents.path() / "chair_2"));
 }
 
+TEST_F(ScanCommands, ProjectsAreNamedByTitleOrFolder) {
+    ASSERT_TRUE(writeFile(documents.path() / "chair" / "export.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"));
+    EXPECT_EQ(run({"new-project", "House"}), 0) << complained;
+    EXPECT_EQ(run({"add", "House", "chair"}), 0) << complained;
+    EXPECT_EQ(run({"add", "House", "chair", "none"}), 1);
+    EXPECT_EQ(run({"place", "House", "chair", "--move", "1,2,3", "--turn", "90"}), 0) << complained;
+    EXPECT_EQ(run({"place", "House", "chair", "--move", "1,2"}), 2);
+    EXPECT_EQ(run({"projects", "House", "--json"}), 0);
+    const json placement = json::parse(said)["items"][0]["placement"];
+    EXPECT_EQ(placement[0][3], 1), EXPECT_EQ(placement[1][3], 2), EXPECT_NEAR(placement[0][2].get<double>(), 1, 1e-6);
+    EXPECT_EQ(run({"align", "House", "chair"}), 1);   // to nothing
+
+    EXPECT_EQ(run({"new-project", "House"}), 0);
+    const std::string second = said.substr(0, said.size() - 1);
+    EXPECT_EQ(run({"projects", "House"}), 1);
+    EXPECT_NE(complained.find(second), std::string::npos) << complained;
+    EXPECT_EQ(std::count(complained.begin(), complained.end(), '\n'), 3) << complained;
+    EXPECT_EQ(run({"projects", fs::path(second).filename()}), 0) << complained;
+}
+
 TEST_F(ScanCommands, MissingAndDamagedScansGiveOneSentence) {
     fs::create_directory(documents.path() / "empty");
     ASSERT_TRUE(writeFile(documents.path() / "chair" / "info.json", "{\"title\":"));

@@ -4,6 +4,7 @@
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OVSCNView.h"
 #include "tools/Command.h"
+#include "tools/ProjectArgument.h"
 #include "tools/ScanArgument.h"
 
 #include <chrono>
@@ -53,6 +54,15 @@ void view(const Arguments& arguments) {
         throw UsageError("--mode is textured, untextured, normals or wireframe");
     if (from != "front" && from != "top" && from != "left" && from != "best") throw UsageError("--from is front, top, left or best");
 
+    const auto write = [&](const Pixels8& picture) {
+        if (auto written = writeWhereNamed(png, [&](const fs::path& path) { return writePng(path, picture); }); !written) throw CommandError(written.reason());
+    };
+    std::error_code error;
+    if (const std::string& name = arguments.words[0]; !fs::is_regular_file(name, error) && namesProject(name)) {
+        if (arguments.has("mode") || arguments.has("from")) throw UsageError("A project is drawn as it was looked at last, without --mode and --from");
+        return write(pictureOfProject(openProject(name), width, height));
+    }
+
     const auto start = std::chrono::steady_clock::now();
     auto seconds = [&] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
     Renderer::shared();   // starts while the file loads
@@ -83,7 +93,7 @@ void view(const Arguments& arguments) {
     Frame frame = view.frame(width, height, true);
     frame.items.push_back(ground(box, {&frame.items[0]}, {0.45f, 0.49f, 0.57f}));
     const Picture picture = orFail(Renderer::shared().draw(frame));
-    if (auto written = writeWhereNamed(png, [&](const fs::path& path) { return writePng(path, picture.rgb()); }); !written) throw CommandError(written.reason());
+    write(picture.rgb());
     logFormat("[view] drawn with %s in %.0f ms", Renderer::shared().description().c_str(), picture.milliseconds);
     std::printf("%zu vertices, %zu %s, %.2f s\n", model.geometry->numVertices(), model.geometry->numElements(),
                 model.cloud ? "points" : "faces", seconds());
@@ -93,7 +103,7 @@ void view(const Arguments& arguments) {
 
 extern const Command viewCommand;
 const Command viewCommand{
-    "view", "SCAN|FILE", "Draws a scan, an OBJ or a PLY file as a picture",
+    "view", "SCAN|PROJECT|FILE", "Draws a scan, a project, an OBJ or a PLY file as a picture",
     {{"png", "FILE", "the picture to write"},
      {"size", "WxH", "its size in pixels, 1280x960 if not given"},
      {"mode", "MODE", "textured, untextured, normals or wireframe"},

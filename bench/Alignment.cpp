@@ -1,0 +1,40 @@
+#include "bench/Benchmark.h"
+
+#include "core/base/OutputFile.h"
+#include "core/geometry/PlyFile.h"
+#include "core/meshing/AlignSourceCloud.h"
+#include "platform/ar/SimulatedScene.h"
+
+#include <Eigen/Geometry>
+#include <cstdio>
+
+namespace {
+SimpleCloud cloudOf(const ar::SimulatedScene& scene, float spacing, const std::filesystem::path& file) {
+    const SimpleObjMesh mesh = scene.surface(spacing);
+    std::vector<Eigen::Vector3d> points(mesh.numVertices()), colors(points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Eigen::Vector3f point = Eigen::Vector3f::Map(&mesh.positions[3 * i]);
+        points[i] = point.cast<double>(), colors[i] = scene.colour(point).cast<double>();
+    }
+    SimpleCloud cloud;
+    if (writePly(file, points, {}, colors)) (void)cloud.loadCloud(file);
+    return cloud;
+}
+
+void run() {
+    const TemporaryFolder folder;
+    const auto room = ar::SimulatedScene::named("room"), corridor = ar::SimulatedScene::named("corridor");
+    const SimpleCloud reference = cloudOf(*room, 0.01f, folder.path() / "a.ply"), other = cloudOf(*corridor, 0.02f, folder.path() / "b.ply"), scan = cloudOf(*room, 0.02f, folder.path() / "c.ply");
+    const Eigen::Vector3f middle = scan.cloudCentroid();
+    std::printf("reference of %zu points\n%-28s %7s  %5s  %s\n", reference.numPoints(), "scan", "seconds", "share", "metres off");
+    for (const auto& [name, cloud, degrees, distance] : {std::tuple{"10 degrees and 30 cm", &scan, 10.f, 0.3f}, {"30 degrees and 70 cm", &scan, 30.f, 0.7f}, {"turned by 90 degrees", &scan, 90.f, 0.f}, {"another place", &other, 0.f, 0.f}}) {
+        const Eigen::Affine3f start = Eigen::Translation3f(middle + Eigen::Vector3f(distance, 0, 0)) * Eigen::AngleAxisf(degrees * float(M_PI) / 180, Eigen::Vector3f::UnitY()) * Eigen::Translation3f(-middle);
+        ICPResult found;
+        const double time = seconds([&, cloud = cloud] { found = alignSourceCloud(*cloud, reference, start.matrix()); });
+        if (found.success) std::printf("%-28s %7.2f  %5.2f  %.4f\n", name, time, double(found.fitness), double(((found.transform * middle.homogeneous()).head<3>() - middle).norm()));
+        else std::printf("%-28s %7.2f  %5.2f  refused\n", name, time, double(found.fitness));
+    }
+}
+}
+
+extern const Benchmark alignment{"align", "laying one cloud on another", run};

@@ -1,0 +1,20 @@
+#include "app/scene/SceneViewController.h"
+#include "app/shell/Window.h"
+#include "tools/Command.h"
+#include "tools/ProjectArgument.h"
+
+Pixels8 pictureOfProject(const std::shared_ptr<Project>& project, int width, int height) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    int count = 1;
+    char name[] = "orvalis";
+    char* none[] = {name, nullptr};
+    Window window(count, none);
+    Shell::get().setMotion(0);
+    auto* composer = new SceneViewController(project);
+    Shell::get().push(composer);
+    window.show({width, height});
+    window.settle();   // all scans are there
+    composer->sceneView.setSize({float(width), float(height)});
+    composer->sceneView.advance(0);
+    return orThrow(view3d::Renderer::shared().draw(composer->sceneView.frame(width, height, true))).rgb();
+}
