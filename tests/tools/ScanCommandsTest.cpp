@@ -59,7 +59,9 @@ TEST_F(ScanCommands, ProjectsAreNamedByTitleOrFolder) {
     EXPECT_EQ(run({"place", "House", "chair", "--move", "1,2"}), 2);
     EXPECT_EQ(run({"projects", "House", "--json"}), 0);
     const json placement = json::parse(said)["items"][0]["placement"];
-    EXPECT_EQ(placement[0][3], 1), EXPECT_EQ(placement[1][3], 2), EXPECT_NEAR(placement[0][2].get<double>(), 1, 1e-6);
+    EXPECT_EQ(placement[0][3], 1);
+    EXPECT_EQ(placement[1][3], 2);
+    EXPECT_NEAR(placement[0][2].get<double>(), 1, 1e-6);
     EXPECT_EQ(run({"align", "House", "chair"}), 1);   // to nothing
 
     EXPECT_EQ(run({"new-project", "House"}), 0);
