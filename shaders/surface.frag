@@ -47,6 +47,7 @@ void main() {
 #if NORMALS
     vec3 n = abs(normalize(modelNormal));
     base.rgb = pow(n.xzy, vec3(1 / 2.2));
+    if (direction != 0) base.rgb = max(normalize(viewNormal), 0);   // as the camera sees it
 #elif CLOUD_TINT
     float d = abs(normalize(viewNormal).z);
     base.rgb = color.rgb * (0.5 * pow(d, 10) + 0.1 + 0.25 * d);
