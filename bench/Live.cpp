@@ -60,13 +60,16 @@ void measure(Window& window, const char* scene, ScanMode mode, const char* name)
 
     // Every turn of the event loop, by the main thread's own time.
     std::vector<double> turns;
-    double woke = 0;
+    double before = 0;
     auto* events = QAbstractEventDispatcher::instance();
     QObject watcher;
-    QObject::connect(events, &QAbstractEventDispatcher::awake, &watcher, [&] { woke = cpuTime(CLOCK_THREAD_CPUTIME_ID); });
-    QObject::connect(events, &QAbstractEventDispatcher::aboutToBlock, &watcher, [&] { if (woke > 0) turns.push_back(1000 * (cpuTime(CLOCK_THREAD_CPUTIME_ID) - woke)); });
+    QObject::connect(events, &QAbstractEventDispatcher::aboutToBlock, &watcher, [&] {
+        const double now = cpuTime(CLOCK_THREAD_CPUTIME_ID);
+        if (before > 0) turns.push_back(1000 * (now - before));
+        before = now;
+    });
     auto report = [&](const char* phase, double seconds) {
-        turns.clear(), woke = 0, pictures = 0;
+        turns.clear(), before = 0, pictures = 0;
         const double cpu = cpuTime(CLOCK_PROCESS_CPUTIME_ID), began = monotonicTime();
         waitSeconds(seconds);
         const double took = monotonicTime() - began;

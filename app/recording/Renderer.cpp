@@ -80,6 +80,7 @@ void Renderer::update(const ar::FramePtr& frame) {
 
 void Renderer::finish() {
     drawingQueue_.wait();
+    if (hasPosted_.exchange(false)) (void)view3d::Renderer::shared().draw({});   // comes after all that was posted
     saliencyQueue_.wait();
     if (auto engine = fusion()) engine->finish();
 }
@@ -108,8 +109,11 @@ void Renderer::draw(const ar::FramePtr& frame) {
     else drawWorldMeshes(picture, *frame);
     ++frameIndex_;
     if (!picture) return;
-    auto drawn = view3d::Renderer::shared().draw(std::move(*drawing));
-    if (drawn) viewer->shows(std::move(*drawn), *frame);
+    // The next frame is taken in meanwhile.
+    hasPosted_ = true;
+    view3d::Renderer::shared().post(this, std::move(*drawing), [viewer, frame](view3d::Picture drawn) {
+        if (!drawn.empty()) viewer->shows(std::move(drawn), *frame);
+    });
 }
 
 void Renderer::drawReferences(view3d::Frame& picture) const {

@@ -72,7 +72,7 @@ public:
     };
     void setRecorder(Recorder recorder) { set(recorder_, std::make_shared<Recorder>(std::move(recorder))); }
 
-    /// Who looks at the view. Both are called on the drawing queue.
+    /// Who looks at the view. `wants` is called on the drawing queue, `shows` on the thread that draws.
     struct Viewer {
         std::function<bool(const ar::Frame& frame)> wants;   ///< pictures of other frames aren't drawn
         std::function<void(view3d::Picture picture, const ar::Frame& frame)> shows;
@@ -116,7 +116,7 @@ private:
     Saliency saliency_;
     std::atomic<int> confidenceThreshold_ = 2, depthMaskMode_ = 0;
     std::atomic<float> maxDepth_ = 2;
-    std::atomic<bool> isRendering_ = false, isRunningSaliency_ = false;
+    std::atomic<bool> isRendering_ = false, isRunningSaliency_ = false, hasPosted_ = false;
     std::atomic<size_t> frameIndex_ = 0, integrated_ = 0;
     double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
 
