@@ -27,6 +27,27 @@ std::optional<fs::path> folderNamed(const std::string& name) {
 }
 }
 
+TasksInTerminal::TasksInTerminal(Composition& composition) {
+    composition.start = [this](SceneTask task) { tasks_.push_back(std::move(task)); };
+    composition.failed = [](const std::string& message) { throw CommandError(message); };
+}
+
+void TasksInTerminal::finish() {
+    while (!tasks_.empty()) {   // one may start others
+        const SceneTask task = std::move(tasks_.front());
+        tasks_.erase(tasks_.begin());
+        orThrow(perform(task, terminalJob(task.title)));
+    }
+}
+
+void finishWaitingAlignments(const std::shared_ptr<Project>& project) {
+    if (project->waitingAlignmentScans().empty()) return;
+    Composition composition(project);
+    TasksInTerminal tasks(composition);
+    composition.finishWaitingAlignments();
+    tasks.finish();
+}
+
 bool namesProject(const std::string& titleOrFolder) { return folderNamed(titleOrFolder) || !projectsTitled(titleOrFolder).empty(); }
 
 std::shared_ptr<Project> openProject(const std::string& titleOrFolder) {

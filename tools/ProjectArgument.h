@@ -1,11 +1,25 @@
 #pragma once
 
-#include "app/storage/Project.h"
+#include "app/scene/Composition.h"
 #include "core/base/Pixels.h"
 
 /// The project that the user named: by its title, by the name of its folder in the documents folder, or by a path.
 /// Throws CommandError with a sentence for the user when there is none, or when several have that title.
 std::shared_ptr<Project> openProject(const std::string& titleOrFolder);
+
+/// Runs what the composition starts from now on, such as the processing of a new scan, when `finish` is called.
+class TasksInTerminal {
+public:
+    explicit TasksInTerminal(Composition& composition);
+    /// Throws CommandError when one fails.
+    void finish();
+
+private:
+    std::vector<SceneTask> tasks_;
+};
+
+/// Puts alignment scans in place that an interrupted program has left.
+void finishWaitingAlignments(const std::shared_ptr<Project>& project);
 
 /// Whether that would find one, or several.
 bool namesProject(const std::string& titleOrFolder);

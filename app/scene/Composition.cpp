@@ -53,12 +53,16 @@ Result<void> finishAlignment(const fs::path& project, const fs::path& waiting, c
     if (!scan) return {};   // another program has finished it
     if (auto processed = process(*scan, job.part(0, 0.9f)); !processed) return processed;
     if (auto cloud = cloudForAligning(*scan, job); !cloud) return Failure{"There was an error converting to point cloud\n" + cloud.reason()};
-    if (scan->scanInfo) scan->scanInfo->title = "Alignment Scan";
-    if (auto saved = scan->saveScanInfo(); !saved) return saved;
     auto opened = Project::init(project);
     if (!opened) return opened.failure();
     const auto now = (*opened)->initialAlignmentScan();
     if (now && now->creationDate > scan->creationDate) return scan->remove();
+    if (scan->scanInfo) {
+        scan->scanInfo->title = "Alignment Scan";
+        // Made in the same place as the earlier one, it lies where that was put.
+        if (now && now->scanInfo && now->scanInfo->userTransform) scan->scanInfo->userTransform = (*opened)->placementByWorldMap(*scan, *now->scanInfo->userTransform);
+    }
+    if (auto saved = scan->saveScanInfo(); !saved) return saved;
     auto placed = (*opened)->takeAlignmentPlace(*scan);
     if (!placed) return placed.failure();
     job.report(1);

@@ -1,5 +1,6 @@
 #include "core/meshing/AlignSourceCloud.h"
 
+#include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/meshing/AlignClouds.h"
 
@@ -72,7 +73,7 @@ Agreement agreement(const PointCloud& source, const PointCloud& target, bool col
 }
 }
 
-ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target, const Eigen::Matrix4f& start, const Job& job) {
+ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target, const Eigen::Matrix4f& start, const Job& job) try {
     ICPResult result{start, false, 0};
     const bool colored = isPainted(source) && isPainted(target);
     const auto moved = prepared(source, start.cast<double>(), colored);
@@ -100,4 +101,7 @@ ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target,
     result.fitness = float(colored ? fit.agreeing : fit.paired);
     result.success = result.transform.allFinite() && (colored ? fit.paired >= 0.2 && fit.agreeing >= 0.45 : fit.paired >= 2.0 / 3);
     return result;
+} catch (const std::exception& error) {   // the library's way to say that no point has a partner
+    logLine(std::string("[icp] ") + error.what());
+    return {start, false, 0};
 }

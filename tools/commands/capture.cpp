@@ -120,16 +120,14 @@ AppCaptureMode purposeOf(const Arguments& arguments) {
 /// Puts the new scan in its place in the project and textures it. Returns it as it lies there.
 std::shared_ptr<Scan> handToProject(const std::shared_ptr<Project>& project, AppCaptureMode purpose, const std::shared_ptr<Scan>& scan) {
     Composition composition(project);
-    std::vector<SceneTask> tasks;
-    composition.start = [&](SceneTask task) { tasks.push_back(std::move(task)); };
-    composition.failed = [](const std::string& message) { throw CommandError(message); };
+    TasksInTerminal tasks(composition);
     if (purpose == AppCaptureMode::captureNewProjectScan) composition.addCapturedScan(scan);
     if (purpose == AppCaptureMode::augmentReferenceScan) composition.addCapturedAlignedScan(scan);
     if (purpose == AppCaptureMode::initialAlignmentToReference) composition.setInitialAlignmentScan(scan);
-    while (!tasks.empty()) {
-        const SceneTask task = std::move(tasks.front());
-        tasks.erase(tasks.begin());
-        if (auto done = perform(task, terminalJob(task.title)); !done) throw CommandError("The scan is saved in \"" + scan->url.string() + "\", but: " + done.reason());
+    try {
+        tasks.finish();
+    } catch (const CommandError& error) {
+        throw CommandError("The scan is saved in \"" + scan->url.string() + "\", but: " + error.what());
     }
     auto placed = purpose == AppCaptureMode::initialAlignmentToReference ? project->initialAlignmentScan() : Scan::init(scan->url);
     return placed ? placed : scan;
@@ -148,6 +146,7 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     if ((arguments.has("extend") || arguments.text("as", "new") != "new") && mode == ScanMode::PointCloud) throw UsageError("Points can't extend a scan or find a place: choose another --mode");
     const AppCaptureMode purpose = purposeOf(arguments);
     const auto project = arguments.has("project") ? openProject(arguments.text("project")) : nullptr;
+    if (purpose == AppCaptureMode::augmentReferenceScan) finishWaitingAlignments(project);
     const auto alignment = purpose == AppCaptureMode::augmentReferenceScan ? project->initialAlignmentScan() : nullptr;
     if (purpose == AppCaptureMode::augmentReferenceScan && !alignment) throw CommandError("The project has no alignment scan yet: capture one --as alignment");
     const std::filesystem::path pictures = arguments.text("live-png");

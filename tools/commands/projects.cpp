@@ -17,6 +17,11 @@ constexpr auto reference = ScanReference::ScanType::referenceScan;
 
 std::string titleOf(const Project& project) { return oneLine(project.projectInfo.title.value_or("Untitled Project")); }
 
+std::string titleOf(const SceneItem& item) {
+    const auto scan = item.scanRef->scan();
+    return oneLine(scan && scan->scanInfo ? scan->scanInfo->title.value_or("") : "");
+}
+
 json describe(const Project& project, bool withScans) {
     json description{{"path", project.url.string()}, {"title", project.projectInfo.title ? json(*project.projectInfo.title) : json()},
                      {"created", dateText(project.projectInfo.creationDate, "%Y-%m-%dT%H:%M:%S%z")}, {"favorite", project.projectInfo.isFavorite},
@@ -30,7 +35,7 @@ json describe(const Project& project, bool withScans) {
         const auto folder = item->scanRef->folder();
         json placement = json::array();
         for (int row = 0; row < 4; ++row) placement.push_back({item->placement(row, 0), item->placement(row, 1), item->placement(row, 2), item->placement(row, 3)});
-        description["items"].push_back({{"name", item->displayName()}, {"path", folder ? folder->string() : ""}, {"reference", item->scanRef->scanType == reference},
+        description["items"].push_back({{"name", titleOf(*item)}, {"path", folder ? folder->string() : ""}, {"reference", item->scanRef->scanType == reference},
                                         {"opacity", item->opacity}, {"placement", placement}});
     }
     return description;
@@ -55,7 +60,7 @@ void show(Project& project) {
         const bool isGone = !item->scanRef->scan();
         std::printf("  %-24s  %-10s  %s  %s\n", oneLine(item->scanRef->scanDirName).c_str(),
                     item->scanRef->scanType == reference ? "reference" : item->scanRef->scanDirName == "initial_align" ? "alignment" : "scan",
-                    isGone ? "(gone)" : oneLine(item->displayName()).c_str(), isGone ? "" : placeText(item->placement).c_str());
+                    isGone ? "(gone)" : titleOf(*item).c_str(), isGone ? "" : placeText(item->placement).c_str());
     }
 }
 
@@ -122,8 +127,10 @@ void place(const Arguments& arguments) {
 }
 
 void align(const Arguments& arguments) {
-    Composition composition(openProject(arguments.words[0]));
     const bool initial = arguments.has("initial");
+    const auto project = openProject(arguments.words[0]);
+    if (initial) finishWaitingAlignments(project);
+    Composition composition(project);
     if (initial == (arguments.words.size() == 2)) throw UsageError("Name one scan to align, or --initial for the alignment scan");
     const SceneItemPtr item = initial ? composition.alignmentItem() : findItem(*composition.project, arguments.words[1]);
     const SceneItemPtr target = arguments.has("to") ? findItem(*composition.project, arguments.text("to")) : composition.referenceItem();

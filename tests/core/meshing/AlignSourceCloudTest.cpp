@@ -54,5 +54,6 @@ TEST(AlignSourceCloud, FindsTheTruePlaceAndRefusesOthers) {
         const ICPResult turned = alignSourceCloud(half, room, displaced(90, {0, 0, 0}, middle)), foreign = alignSourceCloud(corridor, room, displaced(0, {0, 0, 0}));
         EXPECT_FALSE(turned.success) << turned.fitness;
         EXPECT_FALSE(foreign.success) << foreign.fitness;
+        EXPECT_FALSE(alignSourceCloud(half, room, displaced(0, {0, 4, 0})).success);   // no point near any other
     }
 }
