@@ -59,7 +59,7 @@ public:
     void select(bool on) {
         isSelected = on;
         const Color color = on ? picked : plain;
-        plate->changeMaterial([&](Material& m) { m.color = color.withAlpha(on ? 0.35f : 0.1f); });
+        plate->changeMaterial([&](Material& m) { m.color = color.withAlpha(on ? 0.14f : 0.05f); });
         for (const NodePtr& part : knob->children()) part->changeMaterial([&](Material& m) { m.color = color.withAlpha(m.color.alpha); });
     }
 

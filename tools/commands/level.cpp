@@ -23,7 +23,8 @@ void level(const Arguments& arguments) {
     const double degrees = 2 * std::acos(std::min(1.f, std::abs(floor.turn.w()))) * 180 / M_PI, height = double(floor.middle.y());
     const bool moved = orThrow(levelScan(*scan, floor.transform(tilted)));
     if (wantsJson()) return printJson({{"moved", moved}, {"floorTilt", degrees}, {"floorHeight", height}});
-    if (moved) std::printf("The floor leaned by %.2f degrees at a height of %.3f m; now the scan stands on it.\n", degrees, height);
+    if (moved) std::printf("The floor leaned by %.2f degrees at a height of %.3f m; now the scan %s.\n", degrees, height,
+                           arguments.has("tilt") ? "is tilted from there as you said" : "stands on it");
     else std::puts("The scan is level already.");
 }
 }
