@@ -3,6 +3,7 @@
 #include "app/recording/Journal.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/FrameFiles.h"
+#include "core/base/FewThreads.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/MatrixCoding.h"
@@ -128,7 +129,11 @@ void FrameSaver::saveFrame(const ar::FramePtr& frame, int64_t index, double time
     const DeviceOrientation held = OrientationDetector::shared().deviceOrientation();
     const bool upright = held == DeviceOrientation::Portrait || held == DeviceOrientation::PortraitUpsideDown;
     imageQueue.async([this, recording = recording, record, frame, images = Images{image, depth, upright}] {
-        if (recording->scan && !writeFrameImages(recording->scan->url, record.frame_index, *frame, images)) {
+        bool written = true;
+        const auto write = [&] { written = writeFrameImages(recording->scan->url, record.frame_index, *frame, images); };
+        if (recording->scan && leavesCoresFree) withFewThreads(2, write);
+        else if (recording->scan) write();
+        if (!written) {
             recording->framesLost = true;
             return;
         }

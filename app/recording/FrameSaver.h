@@ -28,6 +28,7 @@ public:
     int64_t currentFrameIndex = 0;
     std::deque<Pose> velocityPoses;          ///< the last five, newest first
     bool savingImagesEnabled = true, savingDepthEnabled = true, savingConfidenceEnabled = true;
+    std::atomic<bool> leavesCoresFree = false;   ///< a live picture needs them more than the images do
     SerialQueue imageQueue;
     // Both are called once a recording, on the main thread.
     std::function<void(const std::string& reason)> writeFailed;

@@ -7,6 +7,7 @@ namespace capture {
 
 SessionDriver::SessionDriver(ViewController& controller, Options options) : controller_(controller), options_(options) {
     controller.session->setKeepsPace(options.live);
+    controller.frameSaver.leavesCoresFree = options.live;
 }
 
 SessionDriver::Step SessionDriver::step() {

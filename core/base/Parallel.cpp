@@ -1,3 +1,4 @@
+#include "core/base/FewThreads.h"
 #include "core/base/Parallel.h"
 
 #include <algorithm>
@@ -22,6 +23,11 @@ void parallelRanges(size_t count, size_t grain, const std::function<void(size_t,
         OneThreadInside guard;
         body(range.begin(), range.end());
     });
+}
+
+void withFewThreads(size_t threads, const std::function<void()>& work) {
+    tbb::task_arena arena(int(std::clamp<size_t>(threads, 1, parallelThreads())));
+    arena.execute(work);
 }
 
 size_t parallelThreads() { return size_t(tbb::this_task_arena::max_concurrency()); }
