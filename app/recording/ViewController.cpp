@@ -221,6 +221,10 @@ void ViewController::toggleRecording(bool checkDisk) {
 }
 
 bool ViewController::startRecording() {
+    if (std::error_code gone; appCaptureMode != AppCaptureMode::normal && !fs::is_directory(currentProject, gone)) {
+        view_.showAlert("Alert", "Create new project first", {{"OK"}});
+        return false;
+    }
     fs::path parent, exact;
     if (!currentProject.empty() && appCaptureMode == AppCaptureMode::initialAlignmentToReference) {
         // Earlier ones may still wait for their clouds.

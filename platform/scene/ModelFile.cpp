@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <future>
 
 namespace fs = std::filesystem;
 
@@ -30,17 +31,19 @@ std::string mainPicture(const ObjText& content) {
 }
 
 Result<ModelFile> readObjModel(const fs::path& file, const fs::path& given, int mostPixels) {
+    std::future<Result<TexturePtr>> reading;   // beside the mesh, as it takes as long
+    if (!given.empty()) reading = std::async(std::launch::async, [&] { return readTexture(given, mostPixels); });
     auto content = readObj(file, {.texcoords = true, .materials = given.empty()});
     if (!content) return content.failure();
     ModelFile model;
+    model.geometry = meshGeometry(content->mesh);
     const std::string named = mainPicture(*content);
     if (content->mesh.isTextured() && !(given.empty() && named.empty())) {
         const auto picture = given.empty() ? fileBeside(file, named) : Result<fs::path>(given);
-        auto texture = picture ? readTexture(*picture, mostPixels) : Result<TexturePtr>(picture.failure());
+        auto texture = reading.valid() ? reading.get() : picture ? readTexture(*picture, mostPixels) : Result<TexturePtr>(picture.failure());
         if (texture) model.texture = *texture;
         else model.notice = "The texture can't be shown: " + texture.reason();
     }
-    model.geometry = meshGeometry(content->mesh);
     return model;
 }
 

@@ -373,7 +373,7 @@ void Gl::setMatrices(const Frame& frame, const DrawItem& item) const {
     glUniformMatrix4fv(2, 1, false, item.worldFromModel.data());
     const float scale = item.worldFromModel.col(0).head<3>().norm();
     // The fewer points, the larger: a cloud keeps its look.
-    glUniform3f(3, item.geometry->data().pointSize * std::sqrt(float(pointStep_)) * scale * frame.clipFromView(1, 1) * float(frame.height) / 2, 1.5f, pointStep_ > 1 ? 4.f : 7.f);
+    glUniform3f(3, item.geometry->data().pointSize * std::sqrt(float(pointStep_)) * scale * frame.clipFromView(1, 1) * float(frame.height) / 2, 1.5f, pointStep_ > 1 ? 5.f : 7.f);
 }
 
 void Gl::drawOcclusion(const Frame& frame, Target& t, const std::vector<const DrawItem*>& items) {
@@ -510,7 +510,7 @@ Picture Gl::draw(const Frame& frame) {
     size_t points = 0;
     faces_ = 0;
     for (const DrawItem* item : items) (item->geometry->data().primitive == Primitive::Points ? points : faces_) += item->geometry->numElements();
-    pointStep_ = software_ ? std::clamp<size_t>(points / (frame.resting ? 1'500'000 : 120'000), 1, 100) : 1;
+    pointStep_ = software_ ? std::clamp<size_t>(points / (frame.resting ? 1'500'000 : 50'000), 1, 100) : 1;
 
     const bool occlusion = frame.resting && frame.occlusion > 0 &&
                            std::any_of(items.begin(), items.end(), [](auto* item) { return item->material.lit; });
