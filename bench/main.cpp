@@ -7,6 +7,7 @@
 #include <fstream>
 
 extern const Benchmark alignment;
+extern const Benchmark editing;
 extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark livePicture;
@@ -40,6 +41,7 @@ const std::vector<Benchmark>& benchmarks() {
         refusion,
         sceneDrawing,
         screensBenchmark,
+        editing,
         viewSelection,
         texturing,
         processing,

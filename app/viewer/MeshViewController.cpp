@@ -142,8 +142,6 @@ MeshViewController::Loaded MeshViewController::load(const Scan& scan, ModelTypeT
         loaded.model = std::make_shared<Model>(Model{std::move(*read), type, {}});
         loaded.model->ground = ground(caster.geometry->bounds(), {&caster}, {});
         loaded.version = version;
-        if (type == TexturedModel && scan.scanInfo && scan.scanInfo->editTransform)
-            for (Eigen::Matrix4f& pose : loaded.poses) pose = poseBesideModel(*scan.scanInfo->editTransform, pose);
         break;
     }
     return loaded;
@@ -170,7 +168,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
-        if (first) setBestCameraPose(sceneView, *modelNode_, poses_);
+        if (first) lookAsCaptured();
     });
 }
 
@@ -181,13 +179,27 @@ void MeshViewController::pictureShown(bool settled) {
     Q_EMIT changed();
 }
 
+/// The first view is found where the scan was captured, and carried along with an edited model, however small that is now.
+void MeshViewController::lookAsCaptured() {
+    const Eigen::Matrix4f edited = shownFromCaptured();
+    modelNode_->setTransform(edited.inverse());
+    setBestCameraPose(sceneView, *modelNode_, poses_);
+    modelNode_->setTransform(Eigen::Matrix4f::Identity());
+    if (edited.isIdentity()) return;
+    const Eigen::Matrix4f pose = poseBesideModel(edited, sceneView.pointOfView->transform());
+    const Eigen::Vector3f eye = pose.col(3).head<3>(), forward = -pose.col(2).head<3>();
+    sceneView.pointOfView->setTransform(lookAt(eye, eye + forward, {0, 1, 0}, pose));   // upright again
+    sceneView.cameraController()->setFocalPoint((edited * sceneView.cameraController()->focalPoint().homogeneous()).head<3>());
+    sceneView.cameraPositionDidChange();
+}
+
 void MeshViewController::resetView() {
     if (!modelNode_ || tool()) return;   // such a tool holds the camera
     sceneView.touchBegan();
     Node& camera = *sceneView.pointOfView;
     camera.changeCamera([](Camera& c) { c.orthographic = false; });
     const Eigen::Matrix4f from = camera.transform();
-    setBestCameraPose(sceneView, *modelNode_, poses_);
+    lookAsCaptured();
     const Eigen::Matrix4f to = camera.transform();
     camera.setTransform(from);
     animate(0.75, [&] { camera.setTransform(to); });
@@ -386,8 +398,9 @@ void MeshViewController::toggleCamerasView() {
     }
     // Those in a room are seen from outside of it too.
     const float away = (sceneView.pointOfView->worldPosition() - sceneView.cameraController()->focalPoint()).norm();
-    const Eigen::Matrix4f edited = model_->type == TexturedModel && currentScan_->scanInfo ? currentScan_->scanInfo->editedFromCaptured() : Eigen::Matrix4f::Identity();
-    work("Cameras", [scan = *currentScan_, away, edited] {
+    const Eigen::Matrix4f edited = shownFromCaptured();
+    const float scale = edited.col(0).head<3>().norm();
+    work("Cameras", [scan = *currentScan_, away, edited, scale] {
         const auto frames = scan.loadCameraFrames();
         std::vector<Eigen::Matrix4f> poses(frames.size());
         std::vector<TexturePtr> pictures(frames.size());
@@ -400,7 +413,7 @@ void MeshViewController::toggleCamerasView() {
             if (scale < 1) *image = resized(*image, std::max(1, int(std::lround(image->width * scale))), std::max(1, int(std::lround(image->height * scale))));
             pictures[i] = std::make_shared<const Texture>(*image);
         });
-        return makeCamerasNode(poses, pictures, std::clamp(away / 1.5f, 1.f, 8.f));
+        return makeCamerasNode(poses, pictures, scale * std::clamp(away / scale / 1.5f, 1.f, 8.f));
     }, [this](NodePtr cameras) {
         camerasNode_ = std::move(cameras);
         sceneView.scene->root->addChild(camerasNode_);

@@ -133,6 +133,7 @@ private:
     void calculateOBB(float tolerance, float voxelSize, std::function<void()> found = {});
     Result<void> storeBox(const OrientedBoundingBox& shown);
     Eigen::Matrix4f shownFromCaptured() const;
+    void lookAsCaptured();
     void moveLevel(const Eigen::Matrix4f& levelFromCaptured);
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
