@@ -1,11 +1,9 @@
 #if LIT || NEEDS_NORMAL
 centroid in vec3 viewNormal;
+centroid in vec3 viewPosition;
 #endif
 #if NEEDS_NORMAL
 centroid in vec3 modelNormal;
-#endif
-#if LIT
-centroid in vec3 viewPosition;
 #endif
 #if NEEDS_PLACE
 in vec3 modelPosition;

@@ -12,12 +12,10 @@ layout(location = 3) uniform vec3 pointScale;   // pixels per unit of size over 
 out gl_PerVertex { vec4 gl_Position; float gl_PointSize; };
 #if LIT || NEEDS_NORMAL
 centroid out vec3 viewNormal;   // centroid: no speckles on multisampled outlines
+centroid out vec3 viewPosition;
 #endif
 #if NEEDS_NORMAL
 centroid out vec3 modelNormal;
-#endif
-#if LIT
-centroid out vec3 viewPosition;
 #endif
 #if NEEDS_PLACE
 out vec3 modelPosition;
@@ -37,12 +35,10 @@ void main() {
 #endif
 #if LIT || NEEDS_NORMAL
     viewNormal = mat3(viewFromModel) * normal.xyz;
+    viewPosition = (viewFromModel * vec4(position, 1)).xyz;
 #endif
 #if NEEDS_NORMAL
     modelNormal = normal.xyz;
-#endif
-#if LIT
-    viewPosition = (viewFromModel * vec4(position, 1)).xyz;
 #endif
 #if NEEDS_PLACE
     modelPosition = position;

@@ -176,6 +176,18 @@ TEST_F(PictureTest, GridAndCrops) {
     EXPECT_TRUE(!reddened(image, 0.1f) && reddened(image, 0.4f));
 }
 
+TEST_F(PictureTest, OfACroppingSphereOnlyTheRimShows) {
+    model->setGeometry(sphereGeometry(0.5f, 128));
+    model->changeMaterial([](Material& m) { m.shader = Shader::SphereRim, m.lit = false; });
+    for (const float away : {1.2f, 5.f}) {
+        view.pointOfView->setPosition({0, 0, away});
+        const Pixels8 image = draw(view, "rim");
+        const double share = covered(image, empty);
+        EXPECT_TRUE(share > 0.0005 && share < 0.03) << share;
+        EXPECT_TRUE(at(image, 200, 150).isApprox(at(empty, 200, 150), 0.02f));
+    }
+}
+
 TEST_F(PictureTest, ThreadsShareTheRendererAndTheNewestFrameWins) {
     std::atomic<int> drawn = 0, last = -1;
     const int client = 0;
