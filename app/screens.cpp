@@ -3,6 +3,7 @@
 #include "app/editor/ObjEditorViewController.h"
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
+#include "app/recording/CaptureScreen.h"
 #include "app/scene/SceneViewController.h"
 #include "app/share/ExportViewController.h"
 #include "app/share/PointCloudExportController.h"
@@ -17,6 +18,7 @@
 
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
+        {"capture", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(true); }},
         {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
         {"composer", false, [](const std::shared_ptr<Scan>&) {   // of the newest project
             const auto projects = Project::loadAllProjects();
@@ -44,8 +46,8 @@ const std::vector<NamedScreen>& namedScreens() {
     return all;
 }
 
-void openFirstScreen(bool sensorReconstructs) {
+void openFirstScreen(bool sensorReconstructs, const capture::Sensor& sensor) {
     logLine("LOG, APP_STARTED ");
-    if (sensorReconstructs) Shell::get().push(new ScansViewController);
+    if (sensorReconstructs) Shell::get().push(new CaptureScreen(sensor));
     else Shell::get().push(new UnsupportedDeviceScreen);
 }

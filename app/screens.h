@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/recording/LiveSession.h"
 #include "app/storage/Scan.h"
 
 #include <memory>
@@ -17,5 +18,5 @@ struct NamedScreen {
 /// One line for each screen, in app/screens.cpp.
 const std::vector<NamedScreen>& namedScreens();
 
-/// What the window shows first: the library, or why this device can't scan.
-void openFirstScreen(bool sensorReconstructs);
+/// What the window shows first: the capture, or why this device can't scan.
+void openFirstScreen(bool sensorReconstructs, const capture::Sensor& sensor = {});

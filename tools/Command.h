@@ -68,8 +68,11 @@ bool wantsJson();
 /// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels.
 Job terminalJob(const std::string& title);
 
+/// Options of the window, which opens when no command is given.
+const std::vector<Option>& windowOptions();
+
 /// Opens the window on its first screen and returns when it is closed. False when no display answers.
-bool openWindow();
+bool openWindow(const Arguments& arguments);
 
 /// A file's extension in small letters, with its dot.
 std::string extensionOf(const std::string& path);

@@ -36,6 +36,8 @@ void printCommand(const Command& command, bool withOptions) {
 void printHelp() {
     std::puts("orvalis: scans things in 3D and turns scans into models\n\norvalis COMMAND …");
     for (const Command& command : commands()) printCommand(command, true);
+    std::puts("\nWithout a command, which opens the window:");
+    for (const Option& option : windowOptions()) printOption(option);
     std::puts("\nWith every command:");
     for (const Option& option : commonOptions()) printOption(option);
     std::puts("\nSCAN is a name in the documents folder or a path.");
@@ -49,7 +51,8 @@ const Command& find(const std::string& name) {
 Arguments parse(const Command* command, const std::vector<std::string>& given) {
     std::vector<Option> known = commonOptions();
     bool optionsEnded = false;   // by a lone "--"
-    if (command) known.insert(known.end(), command->options.begin(), command->options.end());
+    const std::vector<Option>& own = command ? command->options : windowOptions();
+    known.insert(known.end(), own.begin(), own.end());
     Arguments arguments;
     for (size_t i = 0; i < given.size(); ++i) {
         if (given[i] == "--" && !optionsEnded) {
@@ -164,9 +167,10 @@ int runCommandLine(std::vector<std::string> given) {
         // The command is the first word; options that stand before it belong to all commands.
         size_t first = 0;
         while (first < given.size() && given[first].starts_with("--") && given[first] != "--") {
+            const auto takesValue = [&](const Option& option) { return "--" + option.name == given[first] && !option.value.empty(); };
             const auto& common = commonOptions();
-            auto option = std::find_if(common.begin(), common.end(), [&](auto& o) { return "--" + o.name == given[first]; });
-            first += option != common.end() && !option->value.empty() ? 2 : 1;
+            const auto& window = windowOptions();
+            first += std::any_of(common.begin(), common.end(), takesValue) || std::any_of(window.begin(), window.end(), takesValue) ? 2 : 1;
         }
         const Command* command = nullptr;
         if (first < given.size() && given[first] != "--") {
@@ -192,7 +196,7 @@ int runCommandLine(std::vector<std::string> given) {
         else setLogSink([](std::string_view line) { std::fprintf(stderr, "%.*s\n", int(line.size()), line.data()); });
         if (!command) {
             bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-            if (!display || !openWindow()) runTour(documents);
+            if (!display || !openWindow(parsed)) runTour(documents);
             return 0;
         }
         command->run(parsed);

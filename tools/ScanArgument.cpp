@@ -7,6 +7,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
 #include <cstdio>
 #include <ctime>
 
@@ -49,6 +50,21 @@ static std::shared_ptr<Scan> withRecord(std::shared_ptr<Scan> scan, const std::s
 
 std::shared_ptr<Scan> openScan(const std::string& nameOrPath) { return withRecord(openModel(nameOrPath), nameOrPath); }
 std::shared_ptr<Scan> openRecord(const std::string& nameOrPath) { return withRecord(findScan(nameOrPath), nameOrPath); }
+
+capture::Sensor chosenSensor(const Arguments& arguments) {
+    if (arguments.has("replay")) {
+        if (arguments.has("scene")) throw UsageError("Give --scene or --replay, not both");
+        return {.scene = {}, .replay = openScan(arguments.text("replay"))->url};
+    }
+    const std::string name = arguments.text("scene", "room");
+    const auto& names = ar::SimulatedScene::names();
+    if (std::find(names.begin(), names.end(), name) == names.end()) {
+        std::string known;
+        for (const std::string& other : names) known += (known.empty() ? "" : ", ") + other;
+        throw UsageError("There is no scene \"" + name + "\", only " + known);
+    }
+    return {.scene = name};
+}
 
 void printJson(const json& document) {
     std::puts(document.dump(2, ' ', false, json::error_handler_t::replace).c_str());

@@ -1,11 +1,14 @@
 #pragma once
 
+#include "app/recording/LiveSession.h"
 #include "app/storage/Scan.h"
 
 #include <nlohmann/json_fwd.hpp>
 
 #include <memory>
 #include <string>
+
+class Arguments;
 
 /// The scan that the user named: by the name of its folder in the documents folder, or by a path. An interrupted
 /// recording is finished first. Throws CommandError with a sentence for the user when there is none, when it is still
@@ -20,6 +23,9 @@ std::shared_ptr<Scan> openRecord(const std::string& nameOrPath);
 
 /// Finds the folder, whatever its state.
 std::shared_ptr<Scan> findScan(const std::string& nameOrPath);
+
+/// The simulated place that --scene names, or the saved scan of --replay; the room without either.
+capture::Sensor chosenSensor(const Arguments& arguments);
 
 /// Prints a document for --json.
 void printJson(const nlohmann::json& document);

@@ -48,6 +48,14 @@ const std::vector<Command>& commands() {
     return all;
 }
 
+const std::vector<Option>& windowOptions() {
+    static const std::vector<Option> options{
+        {"scene", "NAME", "what the simulated sensor sees at the start: room, table, corridor or foot"},
+        {"replay", "SCAN", "the frames of a saved scan with depth instead"},
+    };
+    return options;
+}
+
 const std::vector<Option>& commonOptions() {
     static const std::vector<Option> options{
         {"documents", "DIR", "the folder that holds the scans"},

@@ -6,6 +6,8 @@ Rectangle {
     id: page
     required property LibraryScreen screen
     readonly property int side: Math.max(Theme.margin, (width - 920) / 2)
+    readonly property Layer stackLayer: StackView.view?.stackLayer ?? null
+    readonly property bool presented: stackLayer !== null && stackLayer.style !== Layer.Root
     color: Theme.page
 
     function current() { return list.currentItem?.value.id ?? "" }
@@ -71,6 +73,14 @@ Rectangle {
                     ground: Theme.card
                     visible: !page.screen.selecting
                     onClicked: page.screen.showSettings()
+                }
+                IconButton {
+                    objectName: "close"
+                    visible: page.presented && !page.screen.selecting
+                    symbol: "x"
+                    help: "Close"
+                    ground: Theme.card
+                    onClicked: Shell.close()
                 }
                 PillButton {
                     objectName: "select"

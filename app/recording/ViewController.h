@@ -82,6 +82,7 @@ public:
     /// its world map can't be used. `viewWillAppear` then lets the session look for its place.
     Result<void> setMergeWithScan(std::shared_ptr<Scan> scan);
     const std::shared_ptr<Scan>& mergeWithScan() const { return mergeWithScan_; }
+    const std::optional<ar::WorldMap>& initialWorldMap() const { return initialWorldMap_; }   ///< of that scan
     void cancelExtendScan();
     void toggleReferenceCloud();
     /// Shows a cloud in the live view, placed by the first transform, then the second.

@@ -10,6 +10,17 @@ Rectangle {
     radius: 12
     color: "#E0101216"
     clip: true
+    PillButton {
+        objectName: "console-options"
+        z: 1
+        anchors { right: parent.right; top: parent.top; margins: 8 }
+        visible: DebugOptions.options.length > 0
+        height: 32
+        text: DebugOptions.visible ? "Hide Options" : "Options"
+        ground: "#33FFFFFF"
+        textColor: "white"
+        onClicked: DebugOptions.visible = !DebugOptions.visible
+    }
     Text {
         objectName: "console-text"
         anchors { left: parent.left; right: parent.right; bottom: parent.bottom; margins: 12 }

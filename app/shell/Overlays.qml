@@ -186,6 +186,7 @@ Item {
 
     MenuView { dialog: overlays.menu; visible: overlays.choosing }
 
+    DebugOptionsView { parent: Overlay.overlay; z: 9; x: 12; y: (parent?.height ?? 0) - height - 244 }
     ConsoleView { parent: Overlay.overlay; z: 9; x: 12; y: (parent?.height ?? 0) - height - 12 }
 
     Rectangle {     // banner

@@ -16,7 +16,7 @@ namespace {
 const QString supportMailAddress = "support@orvalis.example";
 const QString feedbackMailSubject = "orvalis.example Feedback";
 const QUrl writeReviewPageURL("https://orvalis.example/app?action=write-review");
-const QUrl helpPageURL("https://orvalis.example/help");
+UserDefaultsBacked<std::string> helpAddress{"helpAddress", std::string("https://orvalis.example/help")};
 
 void composeFeedbackMail() {
     QUrl mail("mailto:" + supportMailAddress);
@@ -44,7 +44,7 @@ SettingsViewController::SettingsViewController() : FormScreen("Settings") {
     form()->button("Rate the App", [] { logEvent("rate_app_tapped"); openWriteReviewPage(); });
     form()->button("Write a Review", [] { logEvent("write_review_tapped"); openWriteReviewPage(); });
     form()->button("Send Us Feedback", [this] { showFeedback(); });
-    form()->button("View Help / Tutorials", [] { logEvent("show_help"); QDesktopServices::openUrl(helpPageURL); });
+    form()->button("View Help / Tutorials", [] { logEvent("show_help"); openHelpPage(); });
 
     form()->section("App Information");
     ScanInfo program;  // a new record names the program that makes it
@@ -53,6 +53,8 @@ SettingsViewController::SettingsViewController() : FormScreen("Settings") {
     form()->section("Advanced");
     form()->link("Edit Settings", [this] { layer()->push(new SettingsAdvancedViewController); });
 }
+
+void SettingsViewController::openHelpPage() { QDesktopServices::openUrl(QUrl(QString::fromStdString(helpAddress.get()))); }
 
 void SettingsViewController::showFeedback() {
     logEvent("feedback_tapped");

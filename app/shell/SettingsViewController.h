@@ -7,6 +7,8 @@ class SettingsViewController : public FormScreen {
     Q_OBJECT
 public:
     SettingsViewController();
+    /// In the user's browser.
+    static void openHelpPage();
 
 private:
     void showFeedback();

@@ -9,5 +9,4 @@ class UnsupportedDeviceScreen : public Screen {
     QML_UNCREATABLE("")
 public:
     QString view() const override { return "UnsupportedDeviceView"; }
-    bool mayLeave() override { return false; }
 };

@@ -37,6 +37,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",
          .run = [](Viewer& viewer) { viewer.toggleCamerasView(); }, .offered = hasFrames,
          .checked = [](const Viewer& viewer) { return viewer.camerasShown(); }},
+        {.section = "Capture", .displayName = "Extend Scan", .thumbName = "frame-corners", .toolDetail = "Record more of the same place",
+         .run = [](Viewer& viewer) { viewer.extendScanTapped(); }, .offered = [](const Viewer& viewer) { return viewer.extendable(); }},
 
         {.section = "Process", .displayName = "Process", .thumbName = "magic-wand", .toolDetail = "Refine and texture in one go",
          .run = [](Viewer& viewer) { viewer.processTapped(); }, .place = Definition::Main, .offered = hasFrames},

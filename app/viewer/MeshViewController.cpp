@@ -2,6 +2,8 @@
 
 #include "app/editor/ObjEditorViewController.h"
 #include "app/library/ScanRecord.h"
+#include "app/recording/CaptureContext.h"
+#include "app/recording/ViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
@@ -14,6 +16,8 @@
 #include "app/viewer/ToolsViewController.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/MinimumBox.h"
+#include "platform/ar/WorldMap.h"
+#include "platform/queues/MainQueue.h"
 #include "platform/scene/DefaultCameraController.h"
 #include "platform/scene/ModelFile.h"
 #include "platform/scene/Shapes.h"
@@ -90,7 +94,8 @@ std::vector<Eigen::Matrix4f> cameraPoses(const Scan& scan) {
 }
 }
 
-MeshViewController::MeshViewController(std::shared_ptr<Scan> scan) : currentScan_(std::move(scan)) {
+MeshViewController::MeshViewController(std::shared_ptr<Scan> scan, bool isFirstOpenForScan)
+    : currentScan_(std::move(scan)), isFirstOpenForScan_(isFirstOpenForScan) {
     sceneView.setCameraController(std::make_shared<DefaultCameraController>());
     AppSettings::showBoundingBox.set(false);  // every opening starts without the box
     // A scan without a title gets one that can be seen.
@@ -176,6 +181,10 @@ void MeshViewController::pictureShown(bool settled) {
     // The first picture may have been on its way before the model was there.
     if (!loading_ || pictures_ < 0 || (++pictures_ < 2 && !settled)) return;
     loading_ = false;
+    const auto& info = currentScan_->scanInfo;
+    const bool lowRes = info && info->captureMode == ScanMode::LowRes, highRes = info && info->captureMode == ScanMode::HighRes;
+    if (std::exchange(isFirstOpenForScan_, false) && (highRes || (lowRes && !AppSettings::alwaysAutoProcessLowresScan.get())))
+        MainQueue::shared().after(0.45, [viewer = QPointer(this)] { if (viewer && Shell::get().top() == viewer && !Shell::get().hud()) viewer->processTapped(true); });
     Q_EMIT changed();
 }
 
@@ -388,6 +397,18 @@ void MeshViewController::captureThumbnail() {
     }, [](const Result<void>& written) {
         Shell::get().showBanner(written ? "Thumbnail saved" : text(written.reason()));
     });
+}
+
+bool MeshViewController::extendable() const {
+    return hasMesh() && capture::CaptureContext::viewController && ar::readWorldMap(currentScan_->url / "world_map.arkit");
+}
+
+void MeshViewController::extendScanTapped() {
+    auto* capture = capture::CaptureContext::viewController;
+    if (!capture) return;
+    capture->endProjectCapture();
+    if (auto extended = capture->setMergeWithScan(currentScan_); !extended) return Shell::get().alert("Alert", text(extended.reason()));
+    Shell::get().dismiss(layer());
 }
 
 void MeshViewController::toggleCamerasView() {

@@ -34,7 +34,8 @@ class MeshViewController : public SceneScreen, public GeneralToolDelegate {
 public:
     enum ModelTypeToLoad { BestModel, TexturedModel, UntexturedModel, UntexturedRefinedModel, PointCloudModel };
 
-    explicit MeshViewController(std::shared_ptr<Scan> scan);
+    /// A scan that was captured just now is offered its processing, once.
+    explicit MeshViewController(std::shared_ptr<Scan> scan, bool isFirstOpenForScan = false);
     ~MeshViewController() override;
     QString view() const override { return "MeshView"; }
     void appear() override;
@@ -78,6 +79,9 @@ public:
     void showSettings();
     void openScanImages();
     void toggleCamerasView();
+    /// Back to the capture, whose next recording adds to this scan.
+    void extendScanTapped();
+    bool extendable() const;
     bool camerasShown() const { return camerasNode_ && !camerasNode_->isHidden(); }
     void captureThumbnail();
     Q_INVOKABLE void helpButtonTapped();
@@ -157,6 +161,7 @@ private:
     MeshVizMode vizMode_ = MeshVizMode::untextured;
     std::shared_ptr<OrientedBoundingBox> shownBox_;   ///< the scan's box on the model that is shown
     std::shared_ptr<OBBVisuals> boxVisuals_;
+    bool isFirstOpenForScan_ = false;
     bool wireframe_ = false, cloud_ = false, loading_ = false, boxShown_ = false;
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;

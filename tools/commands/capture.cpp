@@ -80,21 +80,10 @@ void saveUntilDone(ViewController& controller, const Terminal& terminal) {
 }
 
 std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
-    if (arguments.has("replay")) {
-        if (arguments.has("scene")) throw UsageError("Give --scene or --replay, not both");
-        auto replayed = ar::replayedSource(openScan(arguments.text("replay"))->url);
-        if (!replayed) throw CommandError(replayed.reason());
-        return std::move(*replayed);
-    }
+    const Sensor sensor = chosenSensor(arguments);
+    if (!sensor.replay.empty()) return orThrow(ar::replayedSource(sensor.replay));
     ar::SimulatedWalk walk;
-    const std::string name = arguments.text("scene", "room");
-    const auto& names = ar::SimulatedScene::names();
-    if (std::find(names.begin(), names.end(), name) == names.end()) {
-        std::string known;
-        for (const std::string& other : names) known += (known.empty() ? "" : ", ") + other;
-        throw UsageError("There is no scene \"" + name + "\", only " + known);
-    }
-    walk.scene = ar::SimulatedScene::named(name);
+    walk.scene = ar::SimulatedScene::named(sensor.scene);
     walk.path = arguments.has("extend") || arguments.text("as") == "extension";   // another way through the same place
     walk.seconds = arguments.number("seconds", 0, 0, 3600);
     return ar::simulatedSource(walk);

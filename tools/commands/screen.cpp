@@ -1,7 +1,7 @@
-#include "app/library/FirstScan.h"
 #include "app/library/Interrupted.h"
 #include "app/survey/SurveyHelper.h"
 #include "app/screens.h"
+#include "app/shell/ClosingSignals.h"
 #include "app/shell/Shell.h"
 #include "app/shell/Window.h"
 #include "core/base/OutputFile.h"
@@ -39,6 +39,7 @@ static void showScreen(const Arguments& arguments) {
     if (named->needsScan && arguments.words.size() < 2) throw UsageError("The screen \"" + named->name + "\" needs a scan");
     std::shared_ptr<Scan> scan = named->needsScan ? openScan(arguments.words[1]) : nullptr;
     QSize size = parseSize(arguments.text("size", "1180x820"));
+    const capture::Sensor sensor = chosenSensor(arguments);
 
     qputenv("QT_QPA_PLATFORM", "offscreen");
     int count = 1;
@@ -47,7 +48,8 @@ static void showScreen(const Arguments& arguments) {
     Window window(count, none);
     Shell::get().setMotion(0);
     Shell::get().setDark(arguments.has("dark"));
-    named->open(scan);
+    if (named->name == "capture") openFirstScreen(true, sensor);
+    else named->open(scan);
     window.show(size);
     window.settle();
     std::istringstream clicks(arguments.text("click"));
@@ -65,17 +67,20 @@ extern const Command screenCommand{
     {{"png", "FILE", "where to save it"},
      {"size", "WxH", "of the window, 1180x820 unless given"},
      {"dark", "", "in the dark style"},
+     {"scene", "NAME", "for the capture: room, table, corridor or foot"},
+     {"replay", "SCAN", "for the capture: the frames of a saved scan with depth"},
      {"click", "ITEM", "clicks an item by its name before; may be repeated"}},
     showScreen};
 
-bool openWindow() {
+bool openWindow(const Arguments& arguments) {
+    const capture::Sensor sensor = chosenSensor(arguments);
     // A display that is named but doesn't answer would end the program, so Qt gets something to fall back to.
     const bool usersPlatform = !qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM");
     if (!usersPlatform) qputenv("QT_QPA_PLATFORM", qEnvironmentVariableIsEmpty("DISPLAY") ? "wayland;offscreen" : "xcb;offscreen");
     int count = 1;
     char name[] = "orvalis";
-    char* arguments[] = {name, nullptr};
-    Window window(count, arguments);
+    char* none[] = {name, nullptr};
+    Window window(count, none);
     if (!usersPlatform && QGuiApplication::platformName() == "offscreen") return false;
     // The style that was chosen last, at first the desktop's.
     Preferences& preferences = Preferences::standard();
@@ -84,11 +89,11 @@ bool openWindow() {
     Shell& shell = Shell::get();
     shell.setDark(chosen && std::holds_alternative<bool>(*chosen) ? std::get<bool>(*chosen) : darkDesktop);
     QObject::connect(&shell, &Shell::styleChanged, &shell, [&] { preferences.set("darkStyle", shell.dark()); });
-    openFirstScreen(ar::Session::supportsSceneReconstruction());
+    openFirstScreen(ar::Session::supportsSceneReconstruction(), sensor);
     window.show();
-    makeFirstScan();
     finishInterruptedRecordings();
     SurveyHelper::sendKeptSurveys();
+    const ClosingSignals signals;
     window.run();
     return true;
 }

@@ -1,0 +1,236 @@
+#include "app/recording/CaptureScreen.h"
+
+#include "app/library/FirstScan.h"
+#include "app/library/ScansViewController.h"
+#include "app/recording/CaptureContext.h"
+#include "app/recording/CaptureReplays.h"
+#include "app/shell/Events.h"
+#include "app/storage/AppSettings.h"
+#include "app/viewer/MeshViewController.h"
+#include "platform/ar/OrientationDetector.h"
+
+#include <QGuiApplication>
+#include <QWindow>
+
+#include <algorithm>
+
+using namespace capture;
+
+static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+
+CaptureScreen::CaptureScreen(const Sensor& sensor)
+    : controller_(std::make_unique<ar::Session>(ar::noSource()), *this), live_(controller_) {
+    CaptureContext::viewController = &controller_;
+    live_.changed = [this] { Q_EMIT changed(); };
+    grid_ = AppSettings::lowResVizMode.get() == 1;
+    fills_ = !phone() || AppSettings::viewStretchMode.get() == 3;
+    // Controls turn with the device, as it is held against how the picture stands in the window.
+    auto& orientation = OrientationDetector::shared();
+    orientation.orientationChanged = [this](DeviceOrientation held) {
+        turn_ = !phone() || held == DeviceOrientation::LandscapeLeft ? 0 : held == DeviceOrientation::PortraitUpsideDown ? 90 : -90;
+        Q_EMIT changed();
+    };
+    auto& preferences = Preferences::standard();
+    coaching_ = !preferences.value("hasOpenedAppKey");
+    if (coaching_) preferences.set("hasOpenedAppKey", true);
+    later(0.2, [this] { startLocationUpdates(); });
+    offerDebugOptions();
+    useSensor(sensor);
+}
+
+CaptureScreen::~CaptureScreen() {
+    CaptureContext::viewController = nullptr;
+    OrientationDetector::shared().orientationChanged = nullptr;
+}
+
+void CaptureScreen::later(double seconds, std::function<void()> work) {
+    MainQueue::shared().after(seconds, [screen = QPointer(this), work = std::move(work)] { if (screen) work(); });
+}
+
+// --- on screen and off ---
+
+void CaptureScreen::appear() {
+    onScreen_ = true;
+    followWindow();
+    if (extending()) goToEarlierPlace();
+    else controller_.viewWillAppear();
+}
+
+void CaptureScreen::disappear() {
+    onScreen_ = false;
+    followWindow();
+}
+
+void CaptureScreen::setWindowShown(bool shown) {
+    windowShown_ = shown;
+    followWindow();
+}
+
+void CaptureScreen::followWindow() { live_.setShown(onScreen_ && windowShown_); }
+
+bool CaptureScreen::back() {
+    if (!messages_.isEmpty()) messageSeen();
+    else if (openTab_ >= 0) tabButtonTapped(openTab_);
+    else return false;
+    return true;
+}
+
+bool CaptureScreen::mayLeave() {
+    if (idle()) return true;
+    quits_ = true;
+    if (recording()) controller_.toggleRecording(false);
+    showProgress("Saving");
+    return false;
+}
+
+bool CaptureScreen::busy() const {
+    const bool starts = !pictured_ || !controller_.session->hasLookedAround();
+    return LiveScreen::busy() || sensorOpening() || (live_.isShown() && !live_.hasEnded() && starts);
+}
+
+// --- sensor ---
+
+QString CaptureScreen::sensorName() const {
+    const Sensor& sensor = live_.sensor();
+    if (sensor.replay.empty()) return text(sensor.scene).replace(0, 1, text(sensor.scene).left(1).toUpper());
+    const auto scan = Scan::init(sensor.replay);
+    return scan && scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "Replay";
+}
+
+void CaptureScreen::useSensor(const Sensor& sensor) {
+    live_.use(sensor, [screen = QPointer(this)](const Result<void>& used) {
+        if (!used) Shell::get().alert("Alert", text(used.reason()));
+        else if (screen) screen->steered_ = false;
+    });
+}
+
+void CaptureScreen::sensorTapped(QPointF anchor) {
+    if (!idle()) return;
+    QList<::Action> choices;
+    const Sensor now = live_.sensor();
+    const auto add = [&](const char* scene, const char* title, const char* detail, const char* icon) {
+        choices << ::Action{.text = title, .run = [=, this] { useSensor({.scene = scene}); }, .icon = icon, .detail = detail,
+                            .checked = now.replay.empty() && now.scene == scene};
+    };
+    add("room", "Room", "A furnished room to walk around in", "armchair");
+    add("table", "Table", "Small things on a table, for High Res", "cube");
+    add("corridor", "Corridor", "A long way with doors", "door-open");
+    add("foot", "Foot", "A foot on the floor", "sneaker");
+    choices << ::Action{.text = "Replay a Scan…", .run = [this] { chooseReplay(); }, .icon = "film-strip", .checked = !now.replay.empty()};
+    Shell::get().menu(anchor, choices, "Sensor");
+}
+
+void CaptureScreen::chooseReplay() {
+    Shell::get().present(new CaptureReplays([screen = QPointer(this)](const std::filesystem::path& scan) {
+        if (screen) screen->useSensor({.scene = {}, .replay = scan});
+    }));
+}
+
+// --- recording ---
+
+void CaptureScreen::recordTapped() {
+    if (!recordEnabled() || recordBusy() || !messages_.isEmpty()) return;
+    logEvent(recording() ? "record_stop" : "record_start");
+    live_.recordTapped();
+}
+
+bool CaptureScreen::plain() const { return recording() && AppSettings::presentationMode.get(); }
+
+void CaptureScreen::controlsChanged() {
+    if (recording()) coaching_ = false;
+    Q_EMIT changed();
+    if (quits_ && idle()) later(0, [this] { closeNow(); });
+}
+
+void CaptureScreen::closeNow() {
+    if (!quits_ || !idle()) return;
+    quits_ = false;
+    // What couldn't be saved has asked, and the window stays for the answer.
+    if (controller_.hasUnsavedRecording()) return;
+    for (QWindow* window : QGuiApplication::topLevelWindows()) window->close();
+}
+
+void CaptureScreen::scanSaved(const std::shared_ptr<Scan>& scan) {
+    if (quits_) return;
+    const bool forProject = controller_.appCaptureMode != AppCaptureMode::normal;
+    showLibrary();
+    if (forProject) return;   // what is open in the library gets it
+    library_->popToRoot();
+    library_->push(new MeshViewController(scan, true));
+}
+
+// --- library ---
+
+void CaptureScreen::scansButtonTapped() {
+    if (!idle()) return;
+    controller_.endProjectCapture();
+    showLibrary();
+}
+
+void CaptureScreen::showLibrary() {
+    if (library_) return Shell::get().present(library_);
+    library_ = Shell::get().present(new ScansViewController, Layer::FullScreen);
+    library_->kept = true;
+    makeFirstScan();
+}
+
+// --- extending ---
+
+void CaptureScreen::goToEarlierPlace() {
+    work("", [map = *controller_.initialWorldMap()] { return Sensor::at(map); }, [this](const Result<Sensor>& sensor) {
+        if (!extending()) return;
+        if (!sensor) {
+            controller_.cancelExtendScan();
+            controller_.viewWillAppear();
+            return Shell::get().alert("Alert", "This scan can't be extended here. " + text(sensor.reason()) + ".");
+        }
+        if (*sensor == live_.sensor() && !live_.isOpening()) controller_.viewWillAppear();
+        else useSensor(*sensor);
+        controller_.showReturnToOriginalLocationMessage();
+    });
+}
+
+// --- messages ---
+
+void CaptureScreen::showAlert(const std::string& title, const std::string& message, const std::vector<AlertAction>& actions) {
+    QList<::Action> buttons;
+    for (const AlertAction& action : actions)
+        buttons << ::Action{.text = text(action.title), .run = action.chosen, .role = action.destructive ? ::Action::Destructive : action.title == "Cancel" ? ::Action::Cancel : ::Action::Default};
+    // "Cancel" stands first, as in all questions.
+    std::stable_partition(buttons.begin(), buttons.end(), [](const ::Action& action) { return action.role == ::Action::Cancel; });
+    Shell::get().alert(text(title), text(message), buttons);
+}
+
+void CaptureScreen::showProgress(const std::string& title) {
+    Hud* hud = Shell::get().hud();
+    if (hud && hud->title == text(title)) return;
+    Shell::get().showHud(text(title));
+}
+
+void CaptureScreen::hideProgress() { Shell::get().hideHud(); }
+
+void CaptureScreen::showBanner(const std::string& title, const std::string& message, double seconds, bool good) {
+    banner_ = {{"title", text(title)}, {"text", text(message)}, {"good", good}};
+    bannerEnds_.cancel();
+    bannerEnds_ = MainQueue::shared().after(seconds, [screen = QPointer(this)] { if (screen) screen->hideBanner(); });
+    Q_EMIT changed();
+}
+
+void CaptureScreen::hideBanner() {
+    banner_.clear();
+    Q_EMIT changed();
+}
+
+void CaptureScreen::showMessage(const QString& title, const QString& message) {
+    messages_ << QVariantMap{{"title", title}, {"text", message}, {"button", "Continue"}};
+    Q_EMIT changed();
+}
+
+void CaptureScreen::messageSeen() {
+    if (!messages_.isEmpty()) messages_.removeFirst();
+    Q_EMIT changed();
+}
+
+void CaptureScreen::steered() {
+    if (!std::exchange(steered_, true)) Q_EMIT changed();
+}

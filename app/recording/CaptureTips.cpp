@@ -1,0 +1,24 @@
+#include "app/recording/CaptureTips.h"
+
+#include "app/shell/SettingsViewController.h"
+
+QVariantList CaptureTips::pages() const {
+    struct Page { const char *title, *text, *icon; };
+    static const Page general[] = {
+        {"Move Slowly", "Keep a slow and steady motion to reduce blurry images", "hand-palm"},
+        {"Large Objects", "Bigger things like a room work best", "armchair"},
+        {"Tiny Details", "Small or thin objects may not get picked up", "plant"},
+        {"Plan your route", "Scan each area once, avoid redoing the same area", "path"}};
+    static const Page highRes[] = {
+        {"High Res Mode", "Best for medium sized objects\nUse 'Low Res' to capture large areas.", "dots-nine"},
+        {"Confidence", "Filters depth data by quality. 'High' keeps only the best data\n'Low' allows all data", "cell-signal-medium"},
+        {"Range", "Set a maximum scan distance.\nSet to a low value to filter out background objects", "ruler"},
+        {"Mask by Object Category", "'Person' keeps only people in view.\n'Object' tries to keep the most prominent thing in view", "user-focus"},
+        {"Resolution", "Lower values give a more detailed scan, but limit the scan area.\nSuggested default: 15 mm", "grid-nine"}};
+    QVariantList list;
+    const auto add = [&](const auto& pages) { for (const Page& page : pages) list << QVariantMap{{"title", page.title}, {"text", page.text}, {"icon", page.icon}}; };
+    if (highRes_) add(highRes); else add(general);
+    return list;
+}
+
+void CaptureTips::readMore() { SettingsViewController::openHelpPage(); }

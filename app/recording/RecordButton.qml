@@ -1,0 +1,53 @@
+import QtQuick
+import QtQuick.Templates as T
+import Orvalis
+
+// The round shutter: a red disc in a white ring. While recording an arc turns around the disc; while busy it waits.
+T.AbstractButton {
+    id: button
+    property bool busy: false
+    property bool recording: false
+
+    implicitWidth: 80
+    implicitHeight: 80
+    Accessible.name: recording ? "Stop recording" : "Record"
+
+    background: Item {
+        Rectangle { anchors { fill: parent; margins: -5 } radius: width / 2; color: "#14000000" }
+        Rectangle { anchors { fill: parent; margins: -2 } radius: width / 2; color: "#1C000000" }
+        Rectangle {
+            anchors.fill: parent
+            radius: width / 2
+            color: "white"
+            border { width: button.visualFocus ? 3 : 0; color: Theme.accent }
+        }
+        ProgressCircle {
+            id: progressCircle
+            anchors.fill: parent
+            progress: 0.2
+            ringColor: "#581010"
+            ringBackgroundColor: "white"
+            ringWidth: 6
+            scale: button.recording ? 1 : 0.8     // behind the disc
+            Behavior on scale { NumberAnimation { duration: Theme.ms(250) } }
+            Timer {
+                interval: 33
+                repeat: true
+                running: button.recording && button.visible && Shell.motion > 0
+                onTriggered: progressCircle.angleOffset = (progressCircle.angleOffset + 0.2) % (2 * Math.PI)
+            }
+        }
+    }
+    contentItem: Item {
+        Rectangle {
+            anchors.centerIn: parent
+            width: (button.down ? 0.775 : 0.85) * button.width
+            height: width
+            radius: width / 2
+            color: button.busy ? "#9A9CA3" : button.hovered ? "#F5453C" : "#FF3B30"
+            Behavior on width { NumberAnimation { duration: Theme.ms(90) } }
+            Behavior on color { ColorAnimation { duration: Theme.ms(150) } }
+        }
+        BusyRing { anchors.centerIn: parent; visible: button.busy }
+    }
+}
