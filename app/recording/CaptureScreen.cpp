@@ -93,8 +93,12 @@ bool CaptureScreen::busy() const {
 QString CaptureScreen::sensorName() const {
     const Sensor& sensor = live_.sensor();
     if (sensor.replay.empty()) return text(sensor.scene).replace(0, 1, text(sensor.scene).left(1).toUpper());
-    const auto scan = Scan::init(sensor.replay);
-    return scan && scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "Replay";
+    if (named_ != sensor.replay) {   // asked for often, read once
+        const auto scan = Scan::init(sensor.replay);
+        named_ = sensor.replay;
+        name_ = scan && scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "Replay";
+    }
+    return name_;
 }
 
 void CaptureScreen::useSensor(const Sensor& sensor) {
@@ -112,8 +116,8 @@ void CaptureScreen::sensorTapped(QPointF anchor) {
         choices << ::Action{.text = title, .run = [=, this] { useSensor({.scene = scene}); }, .icon = icon, .detail = detail,
                             .checked = now.replay.empty() && now.scene == scene};
     };
-    add("room", "Room", "A furnished room to walk around in", "armchair");
-    add("table", "Table", "Small things on a table, for High Res", "cube");
+    add("room", "Room", "To walk around in", "armchair");
+    add("table", "Table", "Small things, for High Res", "cube");
     add("corridor", "Corridor", "A long way with doors", "door-open");
     add("foot", "Foot", "A foot on the floor", "sneaker");
     choices << ::Action{.text = "Replay a Scan…", .run = [this] { chooseReplay(); }, .icon = "film-strip", .checked = !now.replay.empty()};
@@ -203,8 +207,9 @@ void CaptureScreen::showAlert(const std::string& title, const std::string& messa
 
 void CaptureScreen::showProgress(const std::string& title) {
     Hud* hud = Shell::get().hud();
-    if (hud && hud->title == text(title)) return;
-    Shell::get().showHud(text(title));
+    if (!hud) hud = Shell::get().showHud("");
+    hud->title = text(title);
+    Q_EMIT hud->changed();
 }
 
 void CaptureScreen::hideProgress() { Shell::get().hideHud(); }

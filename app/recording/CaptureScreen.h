@@ -125,7 +125,7 @@ public:
     double turn() const { return turn_; }
 
     // --- help and messages ---
-    bool coaching() const { return coaching_ && !steered_ && idle(); }
+    bool coaching() const { return coaching_ && !steered_ && idle() && messages_.isEmpty(); }
     Q_INVOKABLE void steered();   ///< the user has taken the sensor into hands
     Q_INVOKABLE void helpButtonTapped();
     QVariantMap message() const { return messages_.isEmpty() ? QVariantMap() : messages_.first(); }
@@ -163,6 +163,8 @@ private:
     capture::LiveSession live_;
     QPointer<Layer> library_;
     bool pictured_ = false, onScreen_ = false, windowShown_ = true, quits_ = false;
+    mutable std::filesystem::path named_;
+    mutable QString name_;               ///< of the replayed scan
     int openTab_ = -1;
     bool grid_ = false, fills_ = true, coaching_ = false, steered_ = false;
     double turn_ = 0, picturesPerSecond_ = 0;

@@ -21,6 +21,7 @@ FocusScope {
     component Glass: IconButton {
         implicitWidth: 48
         implicitHeight: 48
+        focusPolicy: Qt.TabFocus    // a click leaves the keys with the picture
         tint: "white"
         ground: "#73101318"
         Behavior on rotation { NumberAnimation { duration: Theme.ms(200) } }
@@ -136,6 +137,7 @@ FocusScope {
         }
         PillButton {
             objectName: "cancelExtend"
+            focusPolicy: Qt.TabFocus
             anchors.horizontalCenter: parent.horizontalCenter
             visible: page.screen.cancelExtendShown
             text: "Cancel Extend Scan"
@@ -164,6 +166,7 @@ FocusScope {
     RecordButton {
         id: recordButton
         objectName: "record"
+        focusPolicy: Qt.TabFocus
         width: page.narrow ? 72 : 80
         height: width
         x: (page.narrow ? page.width / 2 : page.width - 84) - width / 2
@@ -211,6 +214,7 @@ FocusScope {
         y: page.narrow ? page.height - 54 - height / 2 : page.height - height - 30
         PillButton {
             objectName: "scans"
+            focusPolicy: Qt.TabFocus
             anchors.fill: parent
             rotation: page.screen.turn
             text: "Scans"
@@ -221,6 +225,7 @@ FocusScope {
     }
     PillButton {
         objectName: "reference"
+        focusPolicy: Qt.TabFocus
         visible: page.screen.referenceShown
         anchors.horizontalCenter: parent.horizontalCenter
         y: page.height - (page.narrow ? 140 : page.screen.highRes ? 150 : 60) - height / 2
@@ -232,8 +237,8 @@ FocusScope {
 
     // --- messages ---
     Coaching {
-        anchors.horizontalCenter: parent.horizontalCenter
-        y: page.height * 0.5 - height / 2
+        x: page.narrow ? (page.width - width) / 2 : 20
+        y: page.narrow ? page.height - height - 220 : page.height - height - (page.screen.highRes ? 110 : 20)
         visible: page.screen.coaching && picture.hasPicture
     }
     Text {
@@ -294,6 +299,7 @@ FocusScope {
         }
         PillButton {
             objectName: "captureBanner-hide"
+            focusPolicy: Qt.TabFocus
             anchors { right: parent.right; rightMargin: 12; verticalCenter: parent.verticalCenter }
             width: 66
             height: 36

@@ -102,6 +102,12 @@ void CaptureScreen::offerDebugOptions() {
         DebugOption::InfoFloatPointerOption("Fill ratio", [this] { return float(fullness()); }, "%.3f"),
         DebugOption::InfoFloatPointerOption("Pictures a second", [this] { return float(picturesPerSecond_); }, "%.1f"),
         DebugOption::FloatPointerSlider("Camera brightness", 0, 1, renderer.rgbLightness),
+        DebugOption::IntPointerSlider("Points of a picture", 100, 5000, renderer.numGridPoints),
+        DebugOption::Int32PointerSlider("Next volume's width", 128, 768, renderer.volumeWidth),
+        DebugOption::Int32PointerSlider("Next volume's height", 128, 768, renderer.volumeHeight),
+        DebugOption::FloatCallbackSlider("Max depth", 0.3f, 5, renderer.maxDepth(), [this](float metres) { maxDepthSliderChanged(double(metres)); }),
+        DebugOption::ModeCallbackSlider("Low Res view", {"Wireframe", "Grid"}, grid_, [this](int grid) { if (bool(grid) != grid_) vizToggleTapped(); }),
+        DebugOption::BoolPointerSwitch("Forget points", renderer.shouldReset),
     });
 }
 

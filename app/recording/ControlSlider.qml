@@ -20,6 +20,7 @@ Item {
     Icon { visible: control.maxSliderImage; name: control.maxSliderImage; color: "white"; size: 26; width: 32; height: parent.height; anchors.right: parent.right }
     ValueSlider {
         id: slider
+        focusPolicy: Qt.TabFocus
         visible: control.phone || control.enabled
         x: control.minSliderImage ? 36 : 0
         width: control.width - x - (control.maxSliderImage ? 36 : 0)

@@ -13,7 +13,6 @@
 namespace capture {
 namespace {
 constexpr double ovIntervalMs = 66.6;
-constexpr int numGridPoints = 900;
 
 // Where the depth image lies under a pixel of the colour image.
 struct DepthPixels {
@@ -135,8 +134,8 @@ void Renderer::drawWorldMeshes(view3d::Frame* picture, const ar::Frame& frame) {
 
 // ---- points
 
-std::vector<Eigen::Vector2f> Renderer::makeGridPoints(float width, float height) {
-    const float step = std::sqrt(width * height / numGridPoints);
+std::vector<Eigen::Vector2f> Renderer::makeGridPoints(float width, float height, int64_t count) {
+    const float step = std::sqrt(width * height / float(count));
     const int columns = int(std::round(width / step)), rows = int(std::round(height / step));
     std::vector<Eigen::Vector2f> points;
     for (int i = 0; i < rows; ++i)
@@ -154,7 +153,7 @@ void Renderer::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
     const ar::FrameContent::Depth* measured = frame.depth();
     const auto colour = frame.colour(frame.imageWidth / 4);   // a sample needs no more
     if (!measured || (!colour && frame.hasCamera)) return;
-    if (gridPoints_.empty()) gridPoints_ = makeGridPoints(float(frame.imageWidth), float(frame.imageHeight));
+    if (gridPoints_.empty()) gridPoints_ = makeGridPoints(float(frame.imageWidth), float(frame.imageHeight), numGridPoints);
     const PixelsF metres = AppSettings::useWeirdDepthOffset.get() ? ar::withoutOffset(measured->metres, frame.depthReading.offset) : measured->metres;
     const DepthPixels pixels(frame, *measured);
     std::vector<ParticleUniforms> particles(gridPoints_.size());   // outside the image or without depth: confidence 0
@@ -198,7 +197,7 @@ void Renderer::setupFusion(const ar::Frame& frame) {
     if (!depth) return logLine(" >> NO Depth cannot setup fusion ");
     const bool dense = fusionMode == FusionMode::KinectFusion;
     FusionSetupArgs args = fusionSetup({depth->metres, {}, frame.intrinsics, frame.worldFromCamera}, {frame.imageWidth, frame.imageHeight}, voxel_size, dense);
-    args.volume_size = volume_size;
+    args.volume_size = volume_size();
     args.use_weird_depth_offset = AppSettings::useWeirdDepthOffset.get();
     integrationIntervalMs_ = dense ? (AppUI::isPhone() ? 250 : 125) : ovIntervalMs;
 
@@ -275,7 +274,7 @@ void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) {
     }
     const bool dense = fusionMode == FusionMode::KinectFusion;
     const float disc = depthMaskMode() == DepthMaskModeCenter ? 0.2f : -1;
-    const Eigen::Vector3f half = volume_size.cast<float>() * voxel_size / 2;
+    const Eigen::Vector3f half = volume_size().cast<float>() * voxel_size / 2;
     const DepthPixels pixels(frame, *measured);
     Pixels8 pale(measured->metres.width, measured->metres.height, 4, 185);
     for (int y = 0; y < pale.height; ++y)

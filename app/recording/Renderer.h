@@ -32,7 +32,9 @@ public:
     std::atomic<MeshVizMode> vizMode = MeshVizMode::normalsAndWireframe;
     std::atomic<RecordingState> recordingState = RecordingState::waitingToRecord;
     std::atomic<float> voxel_size = 0.009f;   ///< metres, of the next engine
-    Eigen::Vector3i volume_size{512, 400, 512};
+    std::atomic<int32_t> volumeWidth = 512, volumeHeight = 400;   ///< voxels, of the next engine
+    Eigen::Vector3i volume_size() const { return {volumeWidth, volumeHeight, volumeWidth}; }
+    std::atomic<int64_t> numGridPoints = 900;   ///< taken of each picture, from the next recording on
     std::atomic<float> rgbLightness = 1, tweenedRgbLightness = 1;
     std::atomic<bool> shouldReset = false;
     std::atomic<ImageSize> viewport = ImageSize{960, 720};   ///< pixels of the picture, which the camera image fills
@@ -87,7 +89,7 @@ public:
     size_t framesIntegrated() const { return integrated_; }
 
     /// The places on the camera image where points are taken, in pixels.
-    static std::vector<Eigen::Vector2f> makeGridPoints(float width, float height);
+    static std::vector<Eigen::Vector2f> makeGridPoints(float width, float height, int64_t count = 900);
 
 private:
     template <class T> std::shared_ptr<T> get(const std::shared_ptr<T>& member) const { std::lock_guard lock(mutex_); return member; }

@@ -5,6 +5,7 @@
 #include "app/viewer/MeshViewController.h"
 #include "app/viewer/ProcessScanActionSheet.h"
 #include "core/geometry/SimpleObjMesh.h"
+#include "platform/ar/OrientationDetector.h"
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 #include "tests/support/TrueDistance.h"
@@ -122,6 +123,8 @@ TEST_F(CaptureScreenTest, SettingsCountAtOnceAndWarnOnce) {
         click("segment-Object");
         EXPECT_FALSE(has("message-title"));
 
+        OrientationDetector::shared().handleDeviceMotion({0, -1, 0});   // held upright, while the picture lies
+        waitFor([&] { return screen->turn() == (phone ? -90 : 0); });
         {
             screen->setWindowShown(false);   // the session rests, or it would fill the clock's seconds with frames
             ManualClock clock;
