@@ -43,8 +43,8 @@ TEST_F(QueuesTest, ThrottleEndsWithTheLatest) {
     clock.advance(0.1), ask("b");
     clock.advance(0.1), ask("c");
     clock.advance(0.2), ask("d");
-    clock.advance(0.26), ask("e");     // right after d's run
-    clock.advance(0.32996), ask("f");  // as good as the whole interval: at once, in place of e
+    clock.advance(0.261), ask("e");    // right after d's run
+    clock.advance(0.32896), ask("f");  // as good as the whole interval: at once, in place of e
     clock.advance(1);
     EXPECT_EQ(ran, (Ran{{"a", 0}, {"c", 330}, {"d", 660}, {"f", 990}}));
 }
