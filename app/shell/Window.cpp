@@ -134,10 +134,7 @@ QQuickItem* Window::item(const QString& objectName) const {
     return found;
 }
 
-bool Window::click(const QString& objectName) {
-    QQuickItem* target = item(objectName);
-    if (!target) return false;
-    // Lists show it first.
+void Window::reveal(QQuickItem* target) {
     for (QQuickItem* outer = target->parentItem(); outer; outer = outer->parentItem()) {
         if (!outer->inherits("QQuickFlickable")) continue;
         double bottom = target->mapToItem(outer, {0, target->height()}).y(), top = target->mapToItem(outer, {}).y();
@@ -145,6 +142,12 @@ bool Window::click(const QString& objectName) {
         double moved = bottom > outer->height() ? bottom - outer->height() : std::min(0., top);
         if (moved != 0) outer->setProperty("contentY", std::clamp(outer->property("contentY").toDouble() + moved, 0., most));
     }
+}
+
+bool Window::click(const QString& objectName) {
+    QQuickItem* target = item(objectName);
+    if (!target) return false;
+    reveal(target);
     QPointF at = target->mapToScene({target->width() / 2, target->height() / 2}), screen = window_->mapToGlobal(at);
     static ulong time = 0;
     time += 1000;  // no double click

@@ -25,6 +25,8 @@ public:
     QQuickItem* item(const QString& objectName) const;
     /// Clicks into the middle of the named item, as a mouse would, and settles. False when there is none.
     bool click(const QString& objectName);
+    /// Scrolls the lists around an item until it shows.
+    static void reveal(QQuickItem* target);
     QImage picture() { return window_->grabWindow(); }
 
     QQuickWindow* quick() const { return window_; }

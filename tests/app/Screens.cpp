@@ -50,6 +50,7 @@ QPoint Screens::at(const QString& name, double x, double y) {
 }
 
 void Screens::click(const QString& name, Qt::KeyboardModifiers modifiers) {
+    if (QQuickItem* found = shared->item(name)) Window::reveal(found);
     QTest::mouseClick(shared->quick(), Qt::LeftButton, modifiers, at(name));
     settle();
 }
