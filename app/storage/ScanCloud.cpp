@@ -3,11 +3,17 @@
 #include "app/storage/FileExchange.h"
 #include "core/base/OutputFile.h"
 
+#include <chrono>
+
 namespace fs = std::filesystem;
 
 namespace {
 constexpr const char* cloudName = "points.ply";
 constexpr float spacing = 0.008f;   // metres between points
+
+/// The time that a mesh's cloud gets, by which both are known to belong together: whatever moves, replaces or deletes
+/// the mesh makes the cloud old. Meshes written at the same moment differ by their size.
+fs::file_time_type markOf(const fs::path& mesh) { return fs::last_write_time(mesh) + std::chrono::nanoseconds(fs::file_size(mesh) % 1'000'000); }
 }
 
 bool hasCachedCloud(const Scan& scan) {
@@ -18,10 +24,11 @@ bool hasCachedCloud(const Scan& scan) {
 Result<fs::path> cloudForAligning(const Scan& scan, const Job& job) try {
     const fs::path cloud = scan.url / cloudName;
     const auto mesh = scan.meshURL();
-    if (fs::exists(cloud) && (!hasCachedCloud(scan) || fs::last_write_time(cloud) >= fs::last_write_time(*mesh))) return cloud;
+    if (fs::exists(cloud) && (!hasCachedCloud(scan) || fs::last_write_time(cloud) == markOf(*mesh))) return cloud;
     if (!mesh) return Failure{"\"" + scan.url.string() + "\" has neither mesh nor points"};
 
-    // Mesh and texture must belong together, and whoever changes them meanwhile makes this cloud old.
+    const auto mark = markOf(*mesh);   // before the snapshot, whose files may be copies
+    // Mesh and texture must belong together.
     const TemporaryFolder work(scan.url);
     const fs::path now = work.path() / "now", made = work.path() / cloudName;
     fs::create_directory(now);
@@ -29,10 +36,9 @@ Result<fs::path> cloudForAligning(const Scan& scan, const Job& job) try {
     const auto snapshot = Scan::init(now);
     const auto source = snapshot ? snapshot->meshURL() : std::nullopt;
     if (!source) return Failure{"\"" + scan.url.string() + "\" has no mesh any more"};
-    const auto time = fs::last_write_time(*source);
     if (auto written = snapshot->exportPointCloud(made, spacing); !written) return written.failure();
     if (job.cancelled()) return Failure{"Cancelled"};
-    fs::last_write_time(made, time);
+    fs::last_write_time(made, mark);
     fs::rename(made, cloud);
     return cloud;
 } catch (const fs::filesystem_error& error) {

@@ -6,6 +6,8 @@
 #include "core/geometry/MatrixCoding.h"
 #include "core/geometry/SimpleCloud.h"
 #include "core/geometry/SimpleMesh.h"
+#include "core/scene/Bundle.h"
+#include "core/scene/Files.h"
 
 #include <Eigen/LU>
 
@@ -30,6 +32,23 @@ Result<void> moveCloud(const fs::path& from, const fs::path& to, const Eigen::Ma
     if (auto read = cloud.loadCloud(from); !read) return read;
     cloud.transform(transform);
     return cloud.save(to);
+}
+
+Result<void> moveReconstruction(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) try {
+    const auto bundle = bundle::load_bundle(from);
+    const Eigen::Matrix3f turn = transform.topLeftCorner<3, 3>();
+    const Eigen::Vector3f move = transform.topRightCorner<3, 1>();
+    for (zol::CameraInfo& camera : bundle->cameras) {
+        camera.rotation = (camera.rotation * turn.transpose()).eval();
+        camera.translation -= camera.rotation * move;
+    }
+    for (auto& feature : bundle->features) feature.pos = (turn * feature.pos + move).eval();
+    bundle::save_zol_bundle(*bundle, to);
+    return {};
+} catch (const util::FileException& error) {
+    return Failure{error.what()};
+} catch (const util::Exception&) {   // a damaged one serves nobody
+    return {};
 }
 
 /// Moves the pose in a frame's record and keeps all else.
@@ -62,6 +81,8 @@ constexpr Part parts[] = {
     {"", "points.ply", "", moveCloud},
     {"", "frame_", ".json", moveRecord},
     {"optimized_poses", "frame_", ".json", moveRecord},
+    {"zol", "synth_0.out", "", moveReconstruction},
+    {"zol", "sfm_points.ply", "", moveCloud},
 };
 
 /// The same for its record.

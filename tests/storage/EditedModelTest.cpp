@@ -1,6 +1,8 @@
 #include "app/storage/EditedModel.h"
+#include "app/storage/ScanCloud.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/SimpleCloud.h"
 
 #include <Eigen/Geometry>
 #include <gtest/gtest.h>
@@ -57,4 +59,21 @@ TEST_F(EditedModelTest, NothingIsNoModelAndFlatOnesGetABox) {
         EXPECT_GT(box.lengthAxis().second, 0.1f);
         EXPECT_TRUE(box.center().allFinite());
     }
+}
+
+TEST_F(EditedModelTest, PointsForAligningFollowTheModel) {
+    auto lies = [&](float x, float z) {   // the triangle's middle is at 2/3
+        SimpleCloud cloud;
+        const auto file = cloudForAligning(*scan);
+        ASSERT_TRUE(file && cloud.loadCloud(*file));
+        EXPECT_NEAR(cloud.cloudCentroid().x(), x + 2 / 3.f, 0.02f);
+        EXPECT_NEAR(cloud.cloudCentroid().z(), z, 0.02f);
+    };
+    const Matrix4f aside = Eigen::Affine3f(Eigen::Translation3f(5, 0, 0)).matrix(), back = Eigen::Affine3f(Eigen::Translation3f(0, 0, 3)).matrix();
+    lies(0, 0);
+    ASSERT_TRUE(EditedModel::open(*scan)->moved(aside).save(*scan));
+    ASSERT_TRUE(scan->applyTransform(back));   // moves the points too, which are of the model before its edit
+    lies(5, 3);
+    ASSERT_TRUE(scan->deleteTexturedMesh());
+    lies(0, 3);
 }

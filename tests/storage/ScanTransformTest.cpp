@@ -2,6 +2,8 @@
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/SimpleCloud.h"
+#include "core/scene/Bundle.h"
+#include "core/sfm/SparsePoints.h"
 
 #include <gtest/gtest.h>
 
@@ -61,6 +63,35 @@ TEST_F(ScanTransform, MovesAllThatLiesInTheScansCoordinates) {
     EXPECT_EQ(*info.userTransform * move, place);                          // as it looked in its project
     EXPECT_EQ(*info.editTransform * move, Eigen::Matrix4f(move * half));   // the moved edited model, both ways
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 6);
+}
+
+TEST_F(ScanTransform, AReconstructionMovesToo) {
+    write("export.obj", triangle);
+    fs::create_directory(folder.path() / "zol");
+    zol::Bundle bundle;
+    bundle.cameras.resize(2);   // the second has no place
+    bundle.cameras[0].focal_length = 1;
+    bundle.cameras[0].translation = {0, 0, 3};
+    bundle.features.resize(1);
+    bundle.features[0].pos = {1, 0.5f, 0};
+    const std::string file = folder.path() / "zol/synth_0.out", points = folder.path() / "zol/sfm_points.ply";
+    bundle::save_zol_bundle(bundle, file);
+    ASSERT_EQ(bundle2ply(file, points), 0);
+
+    Eigen::Matrix4f move;
+    move << 0, 0, 1, 0, 0, 1, 0, 2, -1, 0, 0, 0, 0, 0, 0, 1;
+    ASSERT_TRUE(Scan::init(folder.path())->applyTransform(move));
+    const auto moved = bundle::load_bundle(file);
+    const Eigen::Vector3f point = moved->features[0].pos;
+    EXPECT_EQ(point, Eigen::Vector3f(0, 2.5f, -1));
+    EXPECT_EQ(moved->cameras[0].rotation * point + moved->cameras[0].translation, Eigen::Vector3f(1, 0.5f, 3));   // seen as before
+    EXPECT_FALSE(moved->cameras[1].is_placed());
+    SimpleCloud cloud;
+    ASSERT_TRUE(cloud.loadCloud(points));
+    EXPECT_EQ(cloud.points(), std::vector{Eigen::Vector3d(0, 2.5, -1)});
+    write("zol/synth_0.out", "damaged");
+    EXPECT_TRUE(Scan::init(folder.path())->applyTransform(move));
+    EXPECT_EQ(read("zol/synth_0.out"), "damaged");
 }
 
 TEST_F(ScanTransform, AFailureMovesNothing) {
