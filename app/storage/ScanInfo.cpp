@@ -3,6 +3,7 @@
 #include "core/base/Json.h"
 #include "core/geometry/MatrixCoding.h"
 
+#include <Eigen/LU>
 #include <type_traits>
 
 using nlohmann::json;
@@ -107,6 +108,7 @@ ScanInfo scanInfoFromJson(const json& document) {
     eachField(info, [&](const char* key, auto& field) {
         if (const json* value = jsonMember(document, key)) read(*value, field);
     });
+    if (info.editTransform && !info.editTransform->inverse().allFinite()) info.editTransform.reset();   // no edit flattens a model
     return info;
 }
 

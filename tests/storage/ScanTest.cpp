@@ -3,6 +3,7 @@
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/MatrixCoding.h"
 #include "platform/preferences/Folders.h"
 
 #include <gtest/gtest.h>
@@ -70,7 +71,8 @@ TEST_F(ScanTest, EachKeyOfARecordCountsOnItsOwn) {
     ScanInfo read = scanInfoFromJson({
         {"numFaces", "12"}, {"numVertices", 12.5}, {"numImages", 12.0}, {"isFavorite", true}, {"title", 7},
         {"captureMode", 6}, {"editStatusTexturedModel", 2}, {"modifiedStatusRefinedModel", 5}, {"appBuildString", ""},
-        {"userOBB", {{"points", corners}}}, {"captureResolution", 1e300}, {"transformToWorldMap", {{"m11", 2}}}});
+        {"userOBB", {{"points", corners}}}, {"captureResolution", 1e300}, {"transformToWorldMap", {{"m11", 2}}},
+        {"editTransform", keyedMatrix(Eigen::Matrix4f::Zero())}});
     EXPECT_EQ(read.numFaces, 0);
     EXPECT_EQ(read.numVertices, 0);
     EXPECT_EQ(read.numImages, 12);
@@ -82,6 +84,7 @@ TEST_F(ScanTest, EachKeyOfARecordCountsOnItsOwn) {
     EXPECT_EQ(read.appBuildString, "");
     EXPECT_EQ(read.appVersionString, "-1");
     EXPECT_FALSE(read.userOBB);
+    EXPECT_FALSE(read.editTransform);   // nobody could go back from it
     EXPECT_EQ(read.captureResolution, -1);
     EXPECT_EQ(read.transformToWorldMap, Eigen::Matrix4f::Identity());
     EXPECT_EQ(toJson(scanInfoFromJson(json::array())), toJson(scanInfoFromJson(json::object())));
