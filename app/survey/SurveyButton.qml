@@ -16,8 +16,8 @@ T.AbstractButton {
     opacity: down ? 0.7 : 1
     scale: down ? 0.8 : 1
     Accessible.name: text
-    Keys.onReturnPressed: click()
-    Keys.onEnterPressed: click()
+    Keys.onReturnPressed: clicked()
+    Keys.onEnterPressed: clicked()
     Behavior on opacity { NumberAnimation { duration: Theme.ms(200); easing.type: Easing.InOutQuad } }
     Behavior on scale { NumberAnimation { duration: Theme.ms(200); easing.type: Easing.InOutQuad } }
 

@@ -21,7 +21,8 @@ fs::path keptFolder() { return dataFolder() / "surveys"; }
 /// What the answers are sent with. The same key again stores them in the same place, so they are never there twice.
 net::Request storing(const std::string& key, std::string record) {
     return {.method = "PUT", .address = AppSettings::surveyDatabaseAddress.get() + "/surveys/" + key + ".json",
-            .headers = {"Content-Type: application/json"}, .text = std::move(record)};
+            .headers = {"Content-Type: application/json"}, .text = std::move(record),
+            .silence = 10};   // the user waits, and the next start tries again
 }
 
 Result<void> keep(const fs::path& file, const std::string& record) {

@@ -125,6 +125,7 @@ void SurveyView::submit() {
 }
 
 void SurveyView::finish() {
+    if (!processing_) return;
     processing_ = false;
     Q_EMIT processingChanged();
     if (delegate_) delegate_->surveyCompleted();
@@ -135,7 +136,8 @@ void SurveyView::decline() { if (delegate_) delegate_->surveyDeclined(); }
 
 bool SurveyView::back() {
     if (!delegate_) return false;
-    if (surveyState_ == showingIntroScreen) remindLater();
+    if (processing_) finish();   // the answers are kept until they arrive
+    else if (surveyState_ == showingIntroScreen) remindLater();
     else Shell::get().alert("Stop the survey?", "We will ask you again later. Your answers stay until you close Orvalis.",
                             {{.text = "Continue", .role = Action::Cancel}, {.text = "Stop", .run = [screen = QPointer(this)] { if (screen) screen->remindLater(); }}});
     return true;

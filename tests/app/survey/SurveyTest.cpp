@@ -10,6 +10,8 @@
 #include "platform/preferences/Folders.h"
 
 #include <QtTest>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -166,6 +168,35 @@ TEST_F(SurveyTest, AnswersArriveOnceWhateverTheServerDoes) {
     SurveyHelper::sendKeptSurveys();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !fs::exists(kept); }, 10000));
     EXPECT_EQ(stored(server).back()["path"], "/database/surveys/" + kept.filename().string());
+}
+
+TEST_F(SurveyTest, WhoLeavesWhileTheServerIsSilentHasAnswered) {
+    const int silent = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET, address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&address), size) | listen(silent, 1) | getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size), 0);
+    Preferences::standard().overrideForThisRun("surveyDatabaseAddress", "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)));
+    open();
+    pagesToTheEnd();
+    click("submit");
+    press(Qt::Key_Escape);
+    close(silent);
+    QTest::qWait(100);
+    EXPECT_EQ(outcome->completed, 1);
+    EXPECT_EQ(outcome->reminded, 0);
+    EXPECT_FALSE(fs::is_empty(dataFolder() / "surveys"));
+}
+
+TEST_F(SurveyTest, AnswersToTheKeyboard) {
+    Shell::get().present(new SurveyView(survey, outcome), Layer::FullScreen);
+    settle();
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Return}) press(key);   // past "Remind Me"
+    settle();
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return, Qt::Key_Tab, Qt::Key_Space}) press(key);
+    const json choices = toJson(*survey)["questions"][0]["question"]["choices"];
+    EXPECT_EQ(choices[0]["selected"], true);
+    EXPECT_EQ(choices[1]["selected"], true);
 }
 
 TEST_F(SurveyTest, ComesWhenItIsDue) {
