@@ -102,9 +102,11 @@ QString CaptureScreen::sensorName() const {
 }
 
 void CaptureScreen::useSensor(const Sensor& sensor) {
-    live_.use(sensor, [screen = QPointer(this)](const Result<void>& used) {
+    live_.use(sensor, [screen = QPointer(this), sensor](const Result<void>& used) {
         if (!used) Shell::get().alert("Alert", text(used.reason()));
-        else if (screen) screen->steered_ = false;
+        if (!screen) return;
+        if (used) screen->steered_ = false;
+        else if (!screen->controller_.session->currentFrame() && sensor != Sensor()) screen->useSensor({});   // there is no other one to go on with
     });
 }
 

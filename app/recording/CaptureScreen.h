@@ -74,7 +74,7 @@ public:
     bool idle() const { return !controller_.isRecording() && !controller_.isSaving(); }
     bool recording() const { return controller_.isRecording(); }
     bool recordEnabled() const { return controller_.recordButtonEnabled && !controller_.isSaving(); }
-    bool recordBusy() const { return controller_.recordButtonBusy; }
+    bool recordBusy() const { return controller_.recordButtonBusy || sensorOpening(); }
     bool pauseShown() const { return !controller_.pauseButtonHidden; }
     bool paused() const { return controller_.isPaused(); }
     bool plain() const;

@@ -172,7 +172,7 @@ FocusScope {
         x: (page.narrow ? page.width / 2 : page.width - 84) - width / 2
         y: (page.narrow ? page.height - 54 : page.height / 2) - height / 2
         recording: page.screen.recording
-        busy: page.screen.recordBusy || page.screen.sensorOpening
+        busy: page.screen.recordBusy && !page.screen.recording
         enabled: page.screen.recordEnabled && !busy
         onClicked: page.screen.recordTapped()
     }

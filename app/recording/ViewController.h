@@ -52,7 +52,8 @@ public:
     std::unique_ptr<ar::Session> session;
 
     // What the screen shows.
-    bool recordButtonEnabled = true, recordButtonBusy = false;
+    bool recordButtonEnabled = true;
+    bool recordButtonBusy = true;               ///< until tracking is good
     bool pauseButtonHidden = true, cancelExtendButtonHidden = true, toggleReferenceCloudButtonHidden = true;
     bool controlsEnabled = true;                ///< mode and voxel size may be chosen
     std::string status, defaultStatus;

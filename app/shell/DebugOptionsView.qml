@@ -44,6 +44,7 @@ Rectangle {
                         width: row.width
                         height: row.height * 0.6
                         sourceComponent: ValueSlider {
+                            objectName: "slider-" + row.modelData.label.replace(/ [-0-9.]+$/, "")
                             implicitHeight: 20
                             track: "#40FFFFFF"
                             from: row.modelData.least

@@ -1,5 +1,6 @@
 #include "app/recording/CaptureScreen.h"
 
+#include "app/shell/DebugConsole.h"
 #include "app/shell/Form.h"
 #include "app/storage/AppSettings.h"
 #include "app/viewer/MeshViewController.h"
@@ -166,6 +167,28 @@ TEST_F(CaptureScreenTest, ClosingTheWindowSavesTheRecordingFirst) {
     ASSERT_EQ(scans.size(), 1u);
     EXPECT_TRUE(fs::exists(scans[0]->url / "export.obj"));
     EXPECT_EQ(Shell::get().layers().size(), 1);
+}
+
+TEST_F(CaptureScreenTest, DebugOptionsChangeWhatRuns) {
+    open({.scene = "table"});
+    DebugConsole::get().setVisible(true);
+    settle();
+    click("console-options");
+    EXPECT_TRUE(has("option-Fill"));
+    drag(at("slider-Next volume's width", 0.5), at("slider-Next volume's width", 1));
+    EXPECT_EQ(screen->controller().renderer.volumeWidth, 768);
+    click("segment-Grid");
+    EXPECT_TRUE(screen->grid());
+    click("segment-Wireframe");
+    DebugConsole::get().setVisible(false);
+}
+
+TEST_F(CaptureScreenTest, ASensorThatCantOpenLeavesTheRoom) {
+    Shell::get().push(screen = new CaptureScreen({.scene = {}, .replay = "/nowhere"}));
+    press(Qt::Key_Space);   // in the first moment there is nothing to record
+    EXPECT_FALSE(screen->recording());
+    ASSERT_TRUE(Shell::get().dialog());
+    EXPECT_EQ(screen->sensorName(), "Room");
 }
 
 TEST_F(CaptureScreenTest, TheSessionRestsBelowTheLibrary) {
