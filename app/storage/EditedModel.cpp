@@ -25,6 +25,13 @@ Matrix4f translation(const Vector3f& offset) {
     return transform;
 }
 
+/// Captured models are some metres wide and lie near the origin.
+bool keepsShape(const Matrix4f& editedFromCaptured) {
+    constexpr float farthest = 5000;   // metres; single precision is too coarse beyond
+    const float scale = std::cbrt(std::abs(editedFromCaptured.topLeftCorner<3, 3>().determinant()));
+    return scale > 1e-6f && scale < 1e6f && editedFromCaptured.topRightCorner<3, 1>().norm() < farthest * std::max(scale, 1.f);
+}
+
 /// A box around all vertices, for models too flat or too small for a search.
 std::array<Vector3f, 8> plainBox(const SimpleObjMesh& mesh) {
     constexpr float thinnest = 0.01f;
@@ -73,13 +80,20 @@ Result<EditedModel> EditedModel::open(const Scan& scan) {
     if (mesh->loadObj(scan.url / fileName, scan.url / "textured_output.jpg") != 0 || !mesh->numFaces())
         return Failure{"The textured model can't be read: \"" + (scan.url / fileName).string() + "\""};
     model.mesh = std::move(mesh);
+    if (scan.scanInfo) model.worldMap = scan.scanInfo->transformToWorldMap;
+    std::map<std::string, std::string> picture;
+    for (const char* name : {"textured_output.jpg", "textured_output.mtl"})
+        if (auto bytes = readFile(scan.url / name)) picture[name] = std::move(*bytes);
+    model.picture = std::make_shared<const std::map<std::string, std::string>>(std::move(picture));
     return model;
 }
 
 EditedModel EditedModel::cropped(const std::function<void(SimpleMesh&)>& crop) const {
-    auto next = std::make_shared<SimpleMesh>(*mesh);
-    crop(*next);
-    return {std::move(next), editedFromCaptured, version};
+    auto changed = std::make_shared<SimpleMesh>(*mesh);
+    crop(*changed);
+    EditedModel next = *this;
+    next.mesh = std::move(changed);
+    return next;
 }
 
 EditedModel EditedModel::moved(const Matrix4f& transform) const {
@@ -121,16 +135,29 @@ bool EditedModel::isNewest(const Scan& scan) const { return version == versionOf
 
 Result<void> EditedModel::save(Scan& scan) {
     if (!mesh->numFaces()) return Failure{"Nothing is left of the model"};
+    if (!keepsShape(editedFromCaptured)) return Failure{"The model would lie too far away, or be too large or too small, to keep its shape"};
     if (auto ready = scan.prepareRecord(); !ready) return ready;
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    scan.loadScanInfo();   // others may have moved the scan since
     if (mesh->saveObj(run->folder() / fileName) != 0) return Failure{"The model can't be written"};
-    auto finished = run->finish(scan, {fileName}, {}, [&](ScanInfo& record) {
+    std::vector<std::string> made{fileName};
+    if (!isNewest(scan)) {   // another picture, or none, is there by now
+        for (const auto& [name, bytes] : *picture) {
+            if (auto written = writeFile(run->folder() / name, bytes); !written) return written;
+            made.push_back(name);
+        }
+    }
+    auto finished = run->finish(scan, made, {}, [&](ScanInfo& record) {
+        if (!record.transformToWorldMap.isApprox(worldMap, 1e-6f))   // the whole scan was moved meanwhile
+            editedFromCaptured = editedFromCaptured * worldMap * record.transformToWorldMap.inverse();
         record.numVertices = int64_t(mesh->numVertices()), record.numFaces = int64_t(mesh->numFaces());
         record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
         record.editTransform = editedFromCaptured;
         if (editedFromCaptured.isApprox(Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
     });
-    if (finished) version = versionOf(scan);
+    if (!finished) return finished;
+    version = versionOf(scan);
+    worldMap = scan.scanInfo->transformToWorldMap;
     return finished;
 }

@@ -4,7 +4,9 @@
 #include "core/geometry/SimpleMesh.h"
 
 #include <functional>
+#include <map>
 #include <memory>
+#include <string>
 
 // What was captured, beside an edited model
 // -----------------------------------------
@@ -18,8 +20,11 @@ struct EditedModel {
     std::shared_ptr<const SimpleMesh> mesh;
     Eigen::Matrix4f editedFromCaptured = Eigen::Matrix4f::Identity();   ///< as `ScanInfo::editTransform`
     std::string version;                                                ///< of the file that it was read from or saved to
+    // For when others have replaced it before it is saved: its picture and material by name, and where the scan lay.
+    std::shared_ptr<const std::map<std::string, std::string>> picture{};
+    Eigen::Matrix4f worldMap = Eigen::Matrix4f::Identity();             ///< as `ScanInfo::transformToWorldMap`
 
-    /// Reads "textured_output.obj"; without its picture, which only screens need.
+    /// Reads "textured_output.obj"; its picture isn't decoded, which only screens need.
     static Result<EditedModel> open(const Scan& scan);
 
     EditedModel cropped(const std::function<void(SimpleMesh&)>& crop) const;
@@ -32,6 +37,7 @@ struct EditedModel {
 
     /// Whether the scan's file is still the one that this model came from.
     bool isNewest(const Scan& scan) const;
-    /// Puts the model in the place of the scan's, and tells its record. The scan is as it was after a failure.
+    /// Puts the model in the place of the scan's, and tells its record. The scan is as it was after a failure. One that was
+    /// moved so far, or made so large or small, that its numbers can't hold its shape isn't saved.
     Result<void> save(Scan& scan);
 };

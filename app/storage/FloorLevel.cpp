@@ -26,8 +26,28 @@ static Result<SimpleObjMesh> capturedMesh(const Scan& scan) {
     return mesh;
 }
 
-Matrix4f FloorLevel::transform(const Eigen::Quaternionf& tilt) const {
-    return (Eigen::Translation3f(middle.x(), 0, middle.z()) * (tilt * turn) * Eigen::Translation3f(-middle)).matrix();
+/// Turns about a point of the floor, which comes to height 0.
+static Eigen::Affine3d standing(const Eigen::Vector3d& middle, const Eigen::Quaterniond& turn) {
+    return Eigen::Translation3d(middle.x(), 0, middle.z()) * turn * Eigen::Translation3d(-middle);
+}
+
+Vector3f FloorLevel::middleOf(bool model) const { return model ? Vector3f((editedFromCaptured * middle.homogeneous()).head<3>()) : middle; }
+
+ScanMove FloorLevel::move(const Eigen::Quaternionf& tilt, bool seesModel) const {
+    const Eigen::Affine3d edited(editedFromCaptured.cast<double>());
+    const Eigen::Quaterniond upright = turn.cast<double>();
+    const Eigen::Vector3d up = Eigen::Vector3d::UnitY(), floor = middle.cast<double>(), modelFloor = edited * floor;
+    const Eigen::Vector3d modelUp = (edited.linear() * (upright.inverse() * up)).normalized();
+    Eigen::Affine3d captured = standing(floor, upright), model = standing(modelFloor, Eigen::Quaterniond::FromTwoVectors(modelUp, up));
+
+    // The tilt keeps both together as they stand now.
+    const Eigen::Affine3d modelFromCaptured = model * edited * captured.inverse();
+    Eigen::Vector3d centre = seesModel ? modelFloor : floor;
+    centre.y() = 0;
+    const Eigen::Affine3d tilted = standing(centre, tilt.cast<double>());
+    const Eigen::Affine3d modelTilted = seesModel ? tilted : modelFromCaptured * tilted * modelFromCaptured.inverse();
+    const Eigen::Affine3d capturedTilted = seesModel ? modelFromCaptured.inverse() * tilted * modelFromCaptured : tilted;
+    return {(capturedTilted * captured).matrix().cast<float>(), (modelTilted * model).matrix().cast<float>()};
 }
 
 Result<FloorLevel> FloorLevel::find(const Scan& scan) {
@@ -35,14 +55,18 @@ Result<FloorLevel> FloorLevel::find(const Scan& scan) {
     if (!mesh) return mesh.failure();
     const auto floor = findFloor(*mesh);
     if (!floor) return Failure{"This scan has no floor to level it by"};
-    return FloorLevel{floor->middle, Eigen::Quaternionf::FromTwoVectors(floor->normal, Vector3f::UnitY())};
+    return FloorLevel{floor->middle, Eigen::Quaternionf::FromTwoVectors(floor->normal, Vector3f::UnitY()),
+                      scan.scanInfo ? scan.scanInfo->editedFromCaptured() : Matrix4f::Identity()};
 }
 
-Result<bool> levelScan(Scan& scan, const Matrix4f& levelFromCaptured) {
-    const Eigen::Matrix3f turn = levelFromCaptured.topLeftCorner<3, 3>();
-    const float degrees = float(Eigen::AngleAxisf(turn).angle() * 180 / M_PI), lift = levelFromCaptured(1, 3);
-    if (degrees < 0.02f && std::abs(lift) < 0.001f) return false;
-    if (auto moved = scan.applyTransform(levelFromCaptured); !moved) return moved.failure();
+static bool moves(const Matrix4f& transform) {
+    const Eigen::Matrix3f turn = transform.topLeftCorner<3, 3>();
+    return Eigen::AngleAxisf(turn).angle() * 180 / float(M_PI) >= 0.02f || std::abs(transform(1, 3)) >= 0.001f;
+}
+
+Result<bool> levelScan(Scan& scan, const ScanMove& level) {
+    if (!moves(level.captured) && !moves(level.model)) return false;
+    if (auto moved = moveScan(scan, level); !moved) return moved.failure();
     // The scan is level by now: without a box it is still a success.
     const auto mesh = capturedMesh(scan);
     OBBPoints found;

@@ -1,3 +1,5 @@
+#include "app/storage/ScanTransform.h"
+
 #include "app/storage/ScanRun.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
@@ -86,14 +88,14 @@ constexpr Part parts[] = {
 };
 
 /// The same for its record.
-void moveInfo(ScanInfo& info, const Eigen::Matrix4f& transform) {
-    const Eigen::Matrix4f back = transform.inverse();
-    info.transformToWorldMap = transform * info.transformToWorldMap;
-    if (info.editTransform) info.editTransform = transform * *info.editTransform * back;
-    if (info.userTransform) info.userTransform = *info.userTransform * back;   // its place in the project stays
+void moveInfo(ScanInfo& info, const ScanMove& move) {
+    info.transformToWorldMap = move.captured * info.transformToWorldMap;
+    if (info.editTransform || move.model != move.captured) info.editTransform = move.model * info.editedFromCaptured() * move.captured.inverse();
+    if (info.editTransform && info.editTransform->isApprox(Eigen::Matrix4f::Identity(), 1e-5f)) info.editTransform.reset();
+    if (info.userTransform) info.userTransform = *info.userTransform * move.model.inverse();   // its place in the project stays
     if (!info.userOBB) return;
     auto box = std::make_shared<OrientedBoundingBox>(info.userOBB->points);   // others may show the old one
-    box->applyTransform(transform);
+    box->applyTransform(move.captured);
     info.userOBB = std::move(box);
 }
 
@@ -115,24 +117,29 @@ std::vector<Moving> filesToMove(const fs::path& scan) {
 }
 }
 
-Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform) try {
-    if (!isRigid(transform)) return Failure{"A scan can only be moved and turned, up to 5 km"};
-    auto run = ScanRun::begin(*this);
+Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform) { return moveScan(*this, {transform, transform}); }
+
+Result<void> moveScan(Scan& scan, const ScanMove& move) try {
+    if (!isRigid(move.captured) || !isRigid(move.model)) return Failure{"A scan can only be moved and turned, up to 5 km"};
+    auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     const fs::path aside = run->folder();
-    if (auto saved = saveScanInfo(); !saved) return saved;
-    loadScanInfo();   // others may have moved box or model since
-    const std::vector<Moving> files = filesToMove(url);
+    if (auto saved = scan.saveScanInfo(); !saved) return saved;
+    scan.loadScanInfo();   // others may have moved box or model since
+    const std::vector<Moving> files = filesToMove(scan.url);
     std::vector<Result<void>> outcomes(files.size());
     for (const Moving& file : files) fs::create_directories((aside / file.name).parent_path());
-    parallelFor(files.size(), [&](size_t i) { outcomes[i] = files[i].move(url / files[i].name, aside / files[i].name, transform); });
+    parallelFor(files.size(), [&](size_t i) {
+        const std::string& name = files[i].name;
+        outcomes[i] = files[i].move(scan.url / name, aside / name, name == "textured_output.obj" ? move.model : move.captured);
+    });
     for (const Result<void>& outcome : outcomes)
         if (!outcome) return outcome;
 
     std::vector<std::string> moved;
     for (const Moving& file : files)
         if (fs::exists(aside / file.name)) moved.push_back(file.name);
-    return run->finish(*this, moved, {}, [&](ScanInfo& info) { moveInfo(info, transform); });
+    return run->finish(scan, moved, {}, [&](ScanInfo& info) { moveInfo(info, move); });
 } catch (const fs::filesystem_error& error) {
-    return Failure{"Can't move the scan \"" + url.string() + "\": " + error.code().message()};
+    return Failure{"Can't move the scan \"" + scan.url.string() + "\": " + error.code().message()};
 }

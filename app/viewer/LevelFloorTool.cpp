@@ -17,8 +17,9 @@ using view3d::Gesture;
 
 static const QString freeInfo = "Choose Front or Side to adjust", sideInfo = "Drag or use the wheel to tilt";
 
-LevelFloorTool::LevelFloorTool(const FloorLevel& floor, view3d::NodePtr modelNode, const Matrix4f& capturedFromShown, Save save)
-    : floor_(floor), modelNode_(std::move(modelNode)), grid_(std::make_shared<GridPlane>()), capturedFromShown_(capturedFromShown),
+LevelFloorTool::LevelFloorTool(const FloorLevel& floor, view3d::NodePtr modelNode, bool textured, Save save)
+    : floor_(floor), modelNode_(std::move(modelNode)), grid_(std::make_shared<GridPlane>()), textured_(textured),
+      middle_(floor.middleOf(textured).cwiseProduct(Vector3f(1, 0, 1))),
       placeBefore_(modelNode_->transform()), cameraBefore_(Matrix4f::Identity()), save_(std::move(save)), target_(Matrix4f::Identity()) {
     QJSEngine::setObjectOwnership(this, QJSEngine::CppOwnership);
 }
@@ -32,7 +33,7 @@ void LevelFloorTool::start(OVSCNView& view) {
         {.title = "Cancel", .callback = [this] { cancel(); }, .color = ToolbarItem::Red},
         {.title = "Auto", .callback = [this] { autoTapped(); }, .color = ToolbarItem::Grey},
         {.kind = ToolbarItem::InfoLabel, .title = freeInfo},
-        {.title = "Save", .callback = [this] { save_(levelFromCaptured()); }, .color = ToolbarItem::Green}});
+        {.title = "Save", .callback = [this] { save_(level()); }, .color = ToolbarItem::Green}});
     QJSEngine::setObjectOwnership(toolbar_.get(), QJSEngine::CppOwnership);
     toolbar_->show();
     view.touchBegan();
@@ -40,7 +41,7 @@ void LevelFloorTool::start(OVSCNView& view) {
     view3d::animate(0.5, [this] { place(); });
 }
 
-void LevelFloorTool::place() { modelNode_->setTransform(levelFromCaptured() * capturedFromShown_); }
+void LevelFloorTool::place() { modelNode_->setTransform(textured_ ? level().model : level().captured); }
 
 QString LevelFloorTool::angle() const {
     return QString::number(2 * std::acos(std::min(1., double(std::abs(tilt_.w())))) * 180 / M_PI, 'f', 1) + "°";
@@ -99,7 +100,7 @@ void LevelFloorTool::arrive() {
 
 std::vector<SceneMark> LevelFloorTool::marks() const {
     if (side_ == Free || flying_) return {};
-    const double y = sceneView_->projectPoint({floor_.middle.x(), 0, floor_.middle.z()}).y();
+    const double y = sceneView_->projectPoint(middle_).y();
     return {{.kind = SceneMark::Level, .from = {0, y}, .to = {sceneView_->size().x(), y}, .text = ""}};
 }
 
@@ -109,7 +110,7 @@ bool LevelFloorTool::gesture(const Gesture& gesture) {
     if (gesture.kind == Gesture::Tap) return true;   // a double tap would fly away
     if (gesture.kind != Gesture::Pan || gesture.fingers != 1) return false;
     // The scan follows the finger around the middle of its floor.
-    const Vector2f middle = sceneView_->projectPoint({floor_.middle.x(), 0, floor_.middle.z()}).head<2>();
+    const Vector2f middle = sceneView_->projectPoint(middle_).head<2>();
     const Vector2f now = (gesture.phase == Gesture::Began ? Vector2f(gesture.at + gesture.by) : gesture.at) - middle, before = now - gesture.by;
     const float away = std::max(now.norm(), 120.f);   // close to it a small move would throw the scan round
     turnOnScreen((before.x() * now.y() - before.y() * now.x()) / (away * away));

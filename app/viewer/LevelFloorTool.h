@@ -20,11 +20,11 @@ class LevelFloorTool : public QObject, public GeneralTool {
 public:
     enum View { Free = -1, FromFront, FromSide };
 
-    /// Tells the transform that the user saved, level from captured, and closes the tool if it worked out.
-    using Save = std::function<void(const Eigen::Matrix4f& levelFromCaptured)>;
+    /// Tells the move that the user saved, and closes the tool if it worked out.
+    using Save = std::function<void(const ScanMove& level)>;
 
-    /// `capturedFromShown` undoes what an editor did to the model on `modelNode`.
-    LevelFloorTool(const FloorLevel& floor, view3d::NodePtr modelNode, const Eigen::Matrix4f& capturedFromShown, Save save);
+    /// `textured`: the node shows the textured model, which an editor may have moved.
+    LevelFloorTool(const FloorLevel& floor, view3d::NodePtr modelNode, bool textured, Save save);
     ~LevelFloorTool() override;
 
     void start(OVSCNView& view) override;
@@ -37,7 +37,7 @@ public:
 
     int side() const { return side_; }
     QString angle() const;                       ///< how far the user tilted it
-    Eigen::Matrix4f levelFromCaptured() const { return floor_.transform(tilt_); }
+    ScanMove level() const { return floor_.move(tilt_, textured_); }
     /// The camera flies there in half a second; the side that it is on already lets it go again.
     Q_INVOKABLE void sideTapped(int side);
     Q_INVOKABLE void wheelMoved(double delta);   ///< a point of the wheel is a twentieth of a degree
@@ -57,7 +57,9 @@ private:
 
     FloorLevel floor_;
     view3d::NodePtr modelNode_, grid_;
-    Eigen::Matrix4f capturedFromShown_, placeBefore_, cameraBefore_;
+    bool textured_;
+    Eigen::Vector3f middle_;                     ///< of the level floor, which tilts turn about
+    Eigen::Matrix4f placeBefore_, cameraBefore_;
     Save save_;
     OVSCNView* sceneView_ = nullptr;
     std::unique_ptr<ToolBottomBar> toolbar_;

@@ -484,13 +484,13 @@ void MeshViewController::showLevelFloorTool() {
         groundNode_->setHidden(true);   // a grid takes its place
         if (boxVisuals_) boxVisuals_->setHidden(true);
         if (camerasShown()) toggleCamerasView();
-        startTool(std::make_unique<LevelFloorTool>(*floor, modelNode_, shownFromCaptured().inverse(), [this](const Eigen::Matrix4f& level) { moveLevel(level); }));
+        startTool(std::make_unique<LevelFloorTool>(*floor, modelNode_, model_->type == TexturedModel, [this](const ScanMove& level) { moveLevel(level); }));
     });
 }
 
-void MeshViewController::moveLevel(const Eigen::Matrix4f& levelFromCaptured) {
-    runWithHud("Levelling", [scan = std::make_shared<Scan>(*currentScan_), levelFromCaptured](const Job&) { return levelScan(*scan, levelFromCaptured); },
-               [viewer = QPointer<MeshViewController>(this), levelFromCaptured](const Result<bool>& moved) {
+void MeshViewController::moveLevel(const ScanMove& level) {
+    runWithHud("Levelling", [scan = std::make_shared<Scan>(*currentScan_), level](const Job&) { return levelScan(*scan, level); },
+               [viewer = QPointer<MeshViewController>(this), shown = model_->type == TexturedModel ? level.model : level.captured](const Result<bool>& moved) {
         if (!moved) return Shell::get().alert("Alert", text(moved.reason()));
         if (!viewer) return;
         auto& tool = static_cast<LevelFloorTool&>(*viewer->tool_);   // the panel kept it open
@@ -498,7 +498,7 @@ void MeshViewController::moveLevel(const Eigen::Matrix4f& levelFromCaptured) {
         tool.close();
         for (LineSegmentMeasurement& measure : viewer->measures_)
             for (Eigen::Vector3f* point : {&measure.start, measure.end ? &*measure.end : nullptr})
-                if (point) *point = (levelFromCaptured * point->homogeneous()).head<3>().eval();
+                if (point) *point = (shown * point->homogeneous()).head<3>().eval();
         if (viewer->camerasNode_) viewer->camerasNode_->removeFromParent();
         viewer->camerasNode_.reset();
         viewer->currentScan_->loadScanInfo();

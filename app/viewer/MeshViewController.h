@@ -13,6 +13,8 @@
 #include <functional>
 #include <memory>
 
+struct ScanMove;
+
 /// The scan viewer: one scan's best model with its display modes, its box, measurements and actions.
 class MeshViewController : public SceneScreen, public GeneralToolDelegate {
     Q_OBJECT
@@ -138,7 +140,7 @@ private:
     Result<void> storeBox(const OrientedBoundingBox& shown);
     Eigen::Matrix4f shownFromCaptured() const;
     void lookAsCaptured();
-    void moveLevel(const Eigen::Matrix4f& levelFromCaptured);
+    void moveLevel(const ScanMove& level);
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
 

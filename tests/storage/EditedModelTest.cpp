@@ -77,3 +77,27 @@ TEST_F(EditedModelTest, PointsForAligningFollowTheModel) {
     ASSERT_TRUE(scan->deleteTexturedMesh());
     lies(0, 3);
 }
+
+/// Texturing or levelling goes on elsewhere while an editor is open; who saves then gets the model as the editor shows it.
+TEST_F(EditedModelTest, AModelReplacedMeanwhileComesBackWithItsPicture) {
+    const std::string picture = *readFile(folder.path() / "textured_output.jpg");
+    EditedModel model = EditedModel::open(*scan)->moved((Eigen::Translation3f(0, 1, 0) * Eigen::Scaling(2.f)).matrix());
+    ASSERT_TRUE(scan->prepareRecord());
+    const Eigen::Affine3f level(Eigen::Translation3f(0, 5, 0));
+    ASSERT_TRUE(scan->applyTransform(level.matrix()));
+    ASSERT_TRUE(writeJpeg(folder.path() / "textured_output.jpg", Pixels8(16, 16, 3)));
+    ASSERT_FALSE(model.isNewest(*scan));
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_TRUE(model.save(*scan));
+        EXPECT_EQ(*readFile(folder.path() / "textured_output.jpg"), picture);
+        EXPECT_TRUE((*scan->scanInfo->editTransform * Eigen::Vector4f(0, 5, 0, 1)).isApprox(Eigen::Vector4f(0, 1, 0, 1)));
+    }
+}
+
+TEST_F(EditedModelTest, WhatWouldLoseItsShapeIsntSaved) {
+    const std::string before = *readFile(folder.path() / "textured_output.obj");
+    const EditedModel model = *EditedModel::open(*scan);
+    for (const Eigen::Affine3f& move : {Eigen::Affine3f(Eigen::Translation3f(999999, 0, 0)), Eigen::Affine3f(Eigen::Scaling(1e-8f)), Eigen::Affine3f(Eigen::Scaling(1e8f))})
+        EXPECT_FALSE(model.moved(move.matrix()).save(*scan));
+    EXPECT_EQ(*readFile(folder.path() / "textured_output.obj"), before);
+}

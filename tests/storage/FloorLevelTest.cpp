@@ -1,3 +1,4 @@
+#include "app/storage/EditedModel.h"
 #include "app/storage/FloorLevel.h"
 #include "core/base/OutputFile.h"
 #include "tests/support/PaintedRoom.h"
@@ -20,7 +21,7 @@ TEST(FloorLevel, ATippedRoomStandsOnItsFloorAgain) {
     ASSERT_TRUE(scan->applyTransform(tipped.matrix()));
     auto floor = FloorLevel::find(*scan);
     ASSERT_TRUE(floor) << floor.reason();
-    auto moved = levelScan(*scan, floor->transform());
+    auto moved = levelScan(*scan, floor->move());
     ASSERT_TRUE(moved) << moved.reason();
     EXPECT_TRUE(*moved);
 
@@ -33,7 +34,41 @@ TEST(FloorLevel, ATippedRoomStandsOnItsFloorAgain) {
 
     // Once level, always level: nothing is written a second time.
     floor = FloorLevel::find(*scan);
-    moved = levelScan(*scan, floor->transform());
+    moved = levelScan(*scan, floor->move());
     ASSERT_TRUE(moved);
     EXPECT_FALSE(*moved);
+}
+
+/// An editor turned and lifted the textured model: both it and what was captured stand level afterwards, however tipped.
+TEST(FloorLevel, AnEditedModelIsLevelledToo) {
+    TemporaryFolder folder;
+    painted_room::saveMesh(folder.path(), painted_room::mesh(0.1f));
+    std::filesystem::copy_file(folder.path() / "export.obj", folder.path() / "textured_output.obj");
+    ASSERT_TRUE(writeFile(folder.path() / "textured_output.jpg", "picture"));
+    auto scan = Scan::init(folder.path());
+    ASSERT_TRUE(scan && scan->prepareRecord());
+    const Eigen::Quaternionf tipped(Eigen::AngleAxisf(0.12f, Vector3f::UnitX()));
+    ASSERT_TRUE(scan->applyTransform((Eigen::Translation3f(0, -0.4f, 0) * tipped).matrix()));
+    const Eigen::Affine3f edit = Eigen::Translation3f(1, 3, 0) * Eigen::AngleAxisf(2.5f, Vector3f::UnitY()) * Eigen::Scaling(0.5f);
+    ASSERT_TRUE(EditedModel::open(*scan)->moved(edit.matrix()).save(*scan));
+
+    const FloorLevel floor = *FloorLevel::find(*scan);
+    ASSERT_TRUE(levelScan(*scan, floor.move()));
+    auto expectStanding = [&](const Eigen::Matrix4f& levelFromLevel) {
+        EXPECT_NEAR(levelFromLevel(1, 3), 0, 0.003f);
+        EXPECT_LT(levelFromLevel.col(1).head<3>().normalized().cross(Vector3f::UnitY()).norm(), 0.001f);
+    };
+    expectStanding(*scan->scanInfo->editTransform);
+    expectStanding((FloorLevel::find(*scan)->move()).captured);
+    EXPECT_NEAR(scan->scanInfo->editTransform->col(0).head<3>().norm(), 0.5f, 0.001f);
+
+    // Tilted by hand, whichever of both is looked at: it turns as told, and the other one with it.
+    const Eigen::Quaternionf tilt(Eigen::AngleAxisf(0.1f, Vector3f::UnitZ()));
+    const FloorLevel level = *FloorLevel::find(*scan);
+    for (bool seesModel : {false, true}) {
+        const ScanMove move = level.move(tilt, seesModel);
+        const Eigen::Matrix3f turned = (seesModel ? move.model : move.captured).topLeftCorner<3, 3>();
+        EXPECT_TRUE(turned.isApprox(tilt.toRotationMatrix(), 1e-3f));
+        expectStanding(move.model * level.editedFromCaptured * move.captured.inverse());
+    }
 }

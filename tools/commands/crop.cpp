@@ -85,6 +85,7 @@ EditedModel openModelOf(const Scan& scan) {
 }
 
 void saveAndTell(Scan& scan, EditedModel& model, size_t facesBefore) {
+    if (!model.isNewest(scan)) throw CommandError("The model was made anew meanwhile; nothing was changed");
     orThrow(model.save(scan));
     const std::string output = scan.url / "textured_output.obj";
     if (wantsJson()) return printJson({{"model", output}, {"faces", model.mesh->numFaces()}, {"vertices", model.mesh->numVertices()}, {"faces_before", facesBefore}});

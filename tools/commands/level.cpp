@@ -21,7 +21,7 @@ void level(const Arguments& arguments) {
     const auto scan = openScan(arguments.words[0]);
     const FloorLevel floor = orThrow(FloorLevel::find(*scan));
     const double degrees = 2 * std::acos(std::min(1.f, std::abs(floor.turn.w()))) * 180 / M_PI, height = double(floor.middle.y());
-    const bool moved = orThrow(levelScan(*scan, floor.transform(tilted)));
+    const bool moved = orThrow(levelScan(*scan, floor.move(tilted, scan->hasTexturedModel())));
     if (wantsJson()) return printJson({{"moved", moved}, {"floorTilt", degrees}, {"floorHeight", height}});
     if (moved) std::printf("The floor leaned by %.2f degrees at a height of %.3f m; now the scan %s.\n", degrees, height,
                            arguments.has("tilt") ? "is tilted from there as you said" : "stands on it");
