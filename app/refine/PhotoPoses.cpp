@@ -38,5 +38,7 @@ Result<void> removePhotoPoses(const Scan& scan) {
 std::string describe(const sfm::Report& report) {
     char text[200];
     std::snprintf(text, sizeof text, "%zu of %zu photographs found their place, with %zu points, in %.0f s.", report.placed, report.photographs, report.points, report.seconds);
-    return text;
+    // Few photographs from nearly one place say less than the sensor knew.
+    const bool doubtful = 3 * report.placed < 2 * report.photographs;
+    return doubtful ? std::string(text) + " With so few, the recorded poses may be better: compare, or remove the new ones." : text;
 }

@@ -83,3 +83,8 @@ TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
     EXPECT_TRUE(removePhotoPoses(*scan));
     EXPECT_FALSE(removePhotoPoses(*scan));
 }
+
+TEST(PhotoPoses, TellsWhenFewWereFound) {
+    EXPECT_EQ(describe({30, 20, 5000, 12}), "20 of 30 photographs found their place, with 5000 points, in 12 s.");
+    EXPECT_NE(describe({30, 19, 5000, 12}).find("the recorded poses may be better"), std::string::npos);
+}
