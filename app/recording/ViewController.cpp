@@ -174,7 +174,7 @@ void ViewController::startCaptureAlignedToReference(const Scan& alignmentScan, s
 }
 
 void ViewController::endProjectCapture() {
-    if (appCaptureMode != AppCaptureMode::normal) cancelExtendScan();
+    cancelExtendScan();
     appCaptureMode = AppCaptureMode::normal;
     currentProject.clear();
 }
@@ -310,7 +310,7 @@ void ViewController::finishSave(const Result<SavedRecording>& saved) {
     currentScan = saved->scan;
     if (!saved->notice.empty()) view_.showAlert("Alert", saved->notice, {{"OK"}});
     if (currentScan) {
-        cancelExtendScan();
+        if (purpose == AppCaptureMode::normal) endProjectCapture();   // its project may have been deleted meanwhile
         view_.scanSaved(currentScan);
         if (purpose != AppCaptureMode::normal) {
             endProjectCapture();

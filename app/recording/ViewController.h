@@ -64,7 +64,7 @@ public:
     std::shared_ptr<Scan> currentScan;          ///< of the last recording
     std::filesystem::path currentProject;       ///< its folder; empty without one
     AppCaptureMode appCaptureMode = AppCaptureMode::normal;
-    /// Later recordings are ordinary scans again. After a hand-over this comes by itself; call it when the user leaves without a recording.
+    /// Later recordings are ordinary scans again, which extend nothing. After a hand-over this comes by itself; call it when the user leaves without a recording.
     void endProjectCapture();
 
     ScanMode mode() const { return mode_; }

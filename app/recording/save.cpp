@@ -196,6 +196,22 @@ Result<void> joinProject(Recording& recording, std::string& notice) {
     return (*project)->addScan(scan);
 }
 
+/// When the project was deleted during the recording, with the pictures so far, the surface becomes a scan of its own.
+bool leaveDeletedProject(Recording& recording) {
+    std::error_code error;
+    if (recording.purpose == AppCaptureMode::normal || recording.mesh || fs::exists(recording.project, error) || error) return false;
+    const auto scan = Scan::create();
+    if (!scan) return false;
+    recording.scan = scan;
+    recording.purpose = AppCaptureMode::normal;
+    recording.project.clear();
+    recording.earlier.reset();
+    recording.journal.reset();
+    recording.frames.clear();
+    recording.framesLost = true;
+    return true;
+}
+
 /// Nothing needs the journal any more.
 void closeJournal(Recording& recording, const fs::path& folder) {
     removeJournal(folder);
@@ -243,6 +259,7 @@ Result<std::optional<NewScan>> saveSurface(Recording& recording, const std::func
 
 Result<SavedRecording> saveRecording(Recording& recording, const std::function<void(const std::string&)>& stageOrNone) try {
     const auto stage = stageOrNone ? stageOrNone : [](const std::string&) {};
+    const bool homeless = leaveDeletedProject(recording);
     const bool lowRes = recording.mode == ScanMode::LowRes, points = recording.mode == ScanMode::PointCloud;
     const bool hasSurface = recording.surface || recording.engine || recording.mesh || recording.points;
     if (recording.frames.empty() && !(recording.framesLost && hasSurface)) return discard(recording, lowRes ? "Empty scan; no data saved." : "");
@@ -281,6 +298,7 @@ Result<SavedRecording> saveRecording(Recording& recording, const std::function<v
     syncToDisk(scan.url);
     saved.scan = recording.scan;
     if (auto joined = joinProject(recording, saved.notice); !joined) return joined.failure();
+    if (homeless) saved.notice = "The project was deleted meanwhile, with the pictures of this scan. Its surface is saved among your scans";
     closeJournal(recording, saved.scan->url);
     return saved;
 } catch (const std::exception& error) {

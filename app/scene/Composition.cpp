@@ -36,6 +36,14 @@ Result<void> burnInto(Scan& scan, const Matrix4f& placement) {
     return scan.saveScanInfo();
 }
 
+/// Whether the capture still has the coordinates that the alignment scan was made in: another sensor brings its own.
+bool sessionGoesOn(const Scan& alignment) {
+    const auto* controller = capture::CaptureContext::viewController;
+    const auto now = controller ? controller->session->currentWorldMap() : std::nullopt;
+    const auto then = ar::readWorldMap(alignment.url / "world_map.arkit");
+    return now && then && now->place == then->place && now->placeFromWorld.isApprox(then->placeFromWorld, 1e-4f);
+}
+
 /// Textures a captured scan.
 Result<void> process(Scan& scan, const Job& job) {
     if (!scan.untexturedMeshURL()) return {};   // points alone
@@ -181,6 +189,7 @@ std::vector<Composition::Entry> Composition::actions() const {
     const auto alignment = project->initialAlignmentScan(), chosen = one ? scans[0]->scanRef->scan() : nullptr;
     std::error_code error;
     const bool hasMap = alignment && fs::exists(alignment->url / "world_map.arkit", error);
+    const bool sameSession = alignedInThisSession_ && sessionGoesOn(*alignment);
     using enum Action;
     const std::pair<Entry, bool> all[] = {
         {{captureUnaligned, "Capture Un-aligned Scan"}, true},
@@ -189,8 +198,8 @@ std::vector<Composition::Entry> Composition::actions() const {
         {{alignToReference, "Run ICP - Selected to Reference"}, one && hasReference},
         {{alignInitial, "Run ICP - Initial to Reference"}, alignment && hasReference},
         {{captureInitial, "Capture Initial Alignment"}, true},
-        {{extend, "Extend Reference Scan"}, alignment && alignedInThisSession_},
-        {{extendBySavedMap, "Extend Reference Scan ( Saved Map )"}, hasMap && !alignedInThisSession_},
+        {{extend, "Extend Reference Scan"}, alignment && sameSession},
+        {{extendBySavedMap, "Extend Reference Scan ( Saved Map )"}, hasMap && !sameSession},
         {{saveAlignScan, "Save - Align Scan Transform"}, alignment != nullptr},
         {{burn, "Burn Selected Transform"}, one},
         {{deleteCloud, "Delete Cached Point Cloud"}, chosen && hasCachedCloud(*chosen)},

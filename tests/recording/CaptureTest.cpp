@@ -244,6 +244,9 @@ TEST_F(Capture, OnlyAKnownPlaceCanBeExtended) {
     record();
     const auto scan = screen.saved;
     ASSERT_TRUE(scan);
+    ASSERT_TRUE(controller->setMergeWithScan(scan));
+    controller->endProjectCapture();   // whoever leaves takes no extension into the next capture
+    EXPECT_FALSE(controller->mergeWithScan());
     const std::string map = readFile(scan->url / "world_map.arkit").value();
     for (const std::string& bytes : {std::string(), map.substr(0, 40), std::string(map.size(), 'x')}) {
         ASSERT_TRUE(writeFile(scan->url / "world_map.arkit", bytes));
@@ -357,6 +360,25 @@ TEST_F(Capture, NewAlignmentWaitsBesideTheOldOne) {
     ASSERT_TRUE(screen.saved);
     EXPECT_EQ(screen.saved->url, project / ".initial_align");
     EXPECT_TRUE(fs::exists(place / "old"));
+    EXPECT_EQ(controller->appCaptureMode, ViewController::AppCaptureMode::normal);
+}
+
+TEST_F(Capture, WhatWasRecordedOutlivesItsProject) {
+    const fs::path project = documents.path() / "project";
+    fs::create_directories(project);
+    open(ar::simulatedSource(walk("table", 2)), ScanMode::LowRes);
+    controller->currentProject = project, controller->appCaptureMode = ViewController::AppCaptureMode::captureNewProjectScan;
+    controller->toggleRecording(false);
+    ASSERT_TRUE(controller->isRecording());
+    while (const ar::FramePtr frame = controller->session->next()) controller->processFrame(frame);
+    controller->frameSaver.imageQueue.wait();
+    fs::remove_all(project);
+    controller->toggleRecording(false);
+    settle();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_EQ(screen.saved->url.parent_path(), documents.path());
+    EXPECT_GT(screen.saved->scanInfo->numFaces, 0);
+    EXPECT_TRUE(screen.heard("The project was deleted"));
     EXPECT_EQ(controller->appCaptureMode, ViewController::AppCaptureMode::normal);
 }
 
