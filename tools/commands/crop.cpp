@@ -102,6 +102,7 @@ void crop(const Arguments& arguments) {
         cut = [corners = before.cropBox(*scan).points, inside = arguments.text("remove") == "inside"](SimpleMesh& mesh) { mesh.deleteVertsForOBB(corners, inside); };
     EditedModel after = before.cropped(cut);
     if (!after.mesh->numFaces()) throw CommandError("That would leave nothing of the model");
+    if (after.mesh->mesh.indices == before.mesh->mesh.indices) throw CommandError("That would cut nothing off the model");
     saveAndTell(*scan, after, before.mesh->numFaces());
 }
 
