@@ -36,6 +36,11 @@ Result<void> moveCloud(const fs::path& from, const fs::path& to, const Eigen::Ma
     return cloud.save(to);
 }
 
+/// Of points that can be found again, a damaged file holds nothing up.
+Result<void> moveFoundPoints(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {
+    return SimpleCloud().loadCloud(from) ? moveCloud(from, to, transform) : Result<void>();
+}
+
 Result<void> moveReconstruction(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) try {
     const auto bundle = bundle::load_bundle(from);
     const Eigen::Matrix3f turn = transform.topLeftCorner<3, 3>();
@@ -84,7 +89,7 @@ constexpr Part parts[] = {
     {"", "frame_", ".json", moveRecord},
     {"optimized_poses", "frame_", ".json", moveRecord},
     {"zol", "synth_0.out", "", moveReconstruction},
-    {"zol", "sfm_points.ply", "", moveCloud},
+    {"zol", "sfm_points.ply", "", moveFoundPoints},
 };
 
 /// The same for its record.

@@ -89,9 +89,9 @@ TEST_F(ScanTransform, AReconstructionMovesToo) {
     SimpleCloud cloud;
     ASSERT_TRUE(cloud.loadCloud(points));
     EXPECT_EQ(cloud.points(), std::vector{Eigen::Vector3d(0, 2.5, -1)});
-    write("zol/synth_0.out", "damaged");
+    for (const char* name : {"zol/synth_0.out", "zol/sfm_points.ply"}) write(name, "damaged");
     EXPECT_TRUE(Scan::init(folder.path())->applyTransform(move));
-    EXPECT_EQ(read("zol/synth_0.out"), "damaged");
+    for (const char* name : {"zol/synth_0.out", "zol/sfm_points.ply"}) EXPECT_EQ(read(name), "damaged") << name;
 }
 
 TEST_F(ScanTransform, AFailureMovesNothing) {
