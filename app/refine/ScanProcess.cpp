@@ -56,7 +56,8 @@ Result<SaveAnchorReturnInfo> step(const char* name, const Job& job, Stage stage)
 
 /// `folder` takes a copy of a mesh that was edited: the photographs know it only in its captured place.
 Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined, const fs::path& folder) {
-    if (!given.empty() && given == scan.url / "textured_output.obj" && scan.scanInfo && scan.scanInfo->editTransform) {
+    std::error_code error;
+    if (!given.empty() && scan.scanInfo && scan.scanInfo->editTransform && fs::equivalent(given, scan.url / "textured_output.obj", error)) {
         SimpleMesh mesh;
         const fs::path copy = folder / "captured_place.obj";
         if (mesh.loadObj(given) != 0) return Failure{"Can't read \"" + given.string() + "\""};

@@ -1,6 +1,7 @@
 #include "app/recording/SampleScan.h"
 #include "app/refine/ScanProcess.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/EditedModel.h"
 #include "core/base/OutputFile.h"
 #include "tests/support/FolderContents.h"
 
@@ -37,6 +38,20 @@ TEST_F(ScanProcessTest, EveryPresetMakesATexturedModel) {
         EXPECT_FALSE(ScanProcessing::losesEdits(*scan));
         for (const auto& [name, content] : contents()) EXPECT_NE(name[0], '.') << name;
     }
+}
+
+TEST_F(ScanProcessTest, AnEditedModelIsTexturedInItsCapturedPlace) {
+    ASSERT_TRUE(preset(FastQuality)->run(*scan));
+    const float before = EditedModel::open(*scan)->mesh->mesh.positions[0];
+    Eigen::Matrix4f aside = Eigen::Matrix4f::Identity();
+    aside(0, 3) = 100;
+    ASSERT_TRUE(EditedModel::open(*scan)->moved(aside).save(*scan));
+    QuickTextureScanProcess texture;
+    texture.mesh = scan->url / ".." / scan->url.filename() / "textured_output.obj";   // as people may type it
+    const auto made = texture.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_NEAR(EditedModel::open(*scan)->mesh->mesh.positions[0], before, 20);
+    EXPECT_FALSE(scan->scanInfo->editTransform);
 }
 
 TEST_F(ScanProcessTest, WithoutDepthTheCapturedMeshIsSmoothedAndSimplified) {
