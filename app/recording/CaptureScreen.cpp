@@ -137,7 +137,7 @@ void CaptureScreen::chooseReplay() {
 void CaptureScreen::recordTapped() {
     if (!recordEnabled() || recordBusy() || !messages_.isEmpty()) return;
     logEvent(recording() ? "record_stop" : "record_start");
-    live_.recordTapped();
+    live_.recordTapped([](const Result<void>& opened) { if (!opened) Shell::get().alert("Alert", text(opened.reason())); });
 }
 
 bool CaptureScreen::plain() const { return recording() && AppSettings::presentationMode.get(); }

@@ -78,10 +78,13 @@ void LiveSession::setShown(bool shown) {
     schedule(0);
 }
 
-void LiveSession::recordTapped() {
+void LiveSession::recordTapped(std::function<void(const Result<void>&)> opened) {
     if (ended_ && !controller_.isRecording()) {
         recordsNext_ = true;
-        return use(Sensor(sensor_), [this](const Result<void>& opened) { if (!opened) recordsNext_ = false; });
+        return use(Sensor(sensor_), [this, opened](const Result<void>& again) {
+            if (!again) recordsNext_ = false;
+            if (opened) opened(again);
+        });
     }
     controller_.recordTapped();
 }

@@ -47,8 +47,8 @@ public:
 
     /// A replay has come to its end and stands on its last frame. A recording was stopped then.
     bool hasEnded() const { return ended_; }
-    /// The record button. A replay that has ended begins again first.
-    void recordTapped();
+    /// The record button. A replay that has ended begins again first; `opened` hears whether it could.
+    void recordTapped(std::function<void(const Result<void>&)> opened = {});
 
     /// For tests: no waiting between frames.
     void setKeepsPace(bool keepsPace) { keepsPace_ = keepsPace; }
