@@ -8,6 +8,7 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace capture {
@@ -153,7 +154,8 @@ void Renderer::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
     const ar::FrameContent::Depth* measured = frame.depth();
     const auto colour = frame.colour(frame.imageWidth / 4);   // a sample needs no more
     if (!measured || (!colour && frame.hasCamera)) return;
-    if (gridPoints_.empty()) gridPoints_ = makeGridPoints(float(frame.imageWidth), float(frame.imageHeight), numGridPoints);
+    const std::array<int64_t, 3> grid{frame.imageWidth, frame.imageHeight, numGridPoints};
+    if (std::exchange(grid_, grid) != grid) gridPoints_ = makeGridPoints(float(frame.imageWidth), float(frame.imageHeight), grid[2]);
     const PixelsF metres = AppSettings::useWeirdDepthOffset.get() ? ar::withoutOffset(measured->metres, frame.depthReading.offset) : measured->metres;
     const DepthPixels pixels(frame, *measured);
     std::vector<ParticleUniforms> particles(gridPoints_.size());   // outside the image or without depth: confidence 0

@@ -6,6 +6,7 @@
 #include "platform/ar/Frame.h"
 #include "platform/queues/BackgroundQueue.h"
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -34,7 +35,7 @@ public:
     std::atomic<float> voxel_size = 0.009f;   ///< metres, of the next engine
     std::atomic<int32_t> volumeWidth = 512, volumeHeight = 400;   ///< voxels, of the next engine
     Eigen::Vector3i volume_size() const { return {volumeWidth, volumeHeight, volumeWidth}; }
-    std::atomic<int64_t> numGridPoints = 900;   ///< taken of each picture, from the next recording on
+    std::atomic<int64_t> numGridPoints = 900;   ///< taken of each picture
     std::atomic<float> rgbLightness = 1, tweenedRgbLightness = 1;
     std::atomic<bool> shouldReset = false;
     std::atomic<ImageSize> viewport = ImageSize{960, 720};   ///< pixels of the picture, which the camera image fills
@@ -125,6 +126,7 @@ private:
     Overlay overlay_;
     std::optional<view3d::DrawItem> limits_;   ///< as of the last frame with depth
     std::shared_ptr<PointRing> particles_;
+    std::array<int64_t, 3> grid_{};                ///< the picture's width and height, and the points that are wanted of it
     std::vector<Eigen::Vector2f> gridPoints_;
     Eigen::Matrix4f lastCameraTransform_ = Eigen::Matrix4f::Identity();
 

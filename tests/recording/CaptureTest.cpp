@@ -424,3 +424,19 @@ TEST(LiveRenderer, PointsOfTheGrid) {
     ASSERT_EQ(grid.size(), 35u * 26);
     EXPECT_NEAR(grid[34 + 35].x(), 1939.9f, 0.1f);
 }
+
+TEST(LiveRenderer, PointsCoverThePictureOfEachSensor) {
+    Renderer renderer;
+    renderer.vizMode = Renderer::MeshVizMode::pointCloud;
+    for (int width : {1920, 640}) {
+        ar::SimulatedWalk walk{.scene = ar::SimulatedScene::named("table")};
+        walk.sensor.width = width, walk.sensor.height = width * 3 / 4;
+        ar::Session session(ar::simulatedSource(walk));
+        session.run({}, {});
+        renderer.allocateParticlesBuffer();
+        renderer.update(session.next());
+        renderer.finish();
+        const auto points = renderer.particles()->points();
+        EXPECT_GT(std::count_if(points.begin(), points.end(), [](const auto& point) { return point.depth > 0; }), 700) << width;
+    }
+}
