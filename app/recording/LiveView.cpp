@@ -56,7 +56,8 @@ void LiveView::show(QImage image, double time) {
     image_ = std::move(image);
     fresh_ = true;
     update();
-    if (first) Q_EMIT pictureChanged();
+    const QRectF place = picture();
+    if (const double shape = place.width() / place.height(); first || std::abs(shape - shape_) > 1e-3) shape_ = shape, resize();   // another sensor
     Q_EMIT pictureShown(time);
     ++pictures_;
     const double now = monotonicTime();

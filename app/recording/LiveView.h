@@ -78,6 +78,7 @@ private:
     std::shared_ptr<bool> watching_;   ///< shared with the pictures on their way
     QImage image_;
     bool full_ = false, fresh_ = false;
+    double shape_ = 0;                 ///< of the sensor's picture: width by height
     QSet<int> keys_;
     QPointF last_, began_;
     double spread_ = 0;                ///< between two fingers, when they came down

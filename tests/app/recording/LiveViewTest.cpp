@@ -1,5 +1,6 @@
 #include "app/recording/LiveView.h"
 
+#include "app/recording/SampleScan.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
 #include "tests/app/Screens.h"
@@ -72,4 +73,16 @@ TEST_F(LiveViewTest, ThePictureKeepsItsShapeAndFollowsTheFinger) {
     frames(15);
     const auto& pose = screen.controller.session->currentFrame()->worldFromCamera;
     EXPECT_NEAR(pose(1, 0), 0, 0.05);   // stays upright
+}
+
+TEST_F(LiveViewTest, AWiderSensorIsSeenWhole) {
+    const TemporaryFolder folder;
+    SampleScan wide = SampleScan::small();
+    wide.sensor.width = 640;
+    ASSERT_TRUE(wide.write(folder.path() / "wide"));
+    screen.session.use({.scene = {}, .replay = folder.path() / "wide"});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return screen.session.hasEnded(); }, 20000));
+    EXPECT_NEAR(view->picture().width() / view->picture().height(), 640 / 360., 0.01);
+    const ImageSize drawn = screen.controller.renderer.viewport;
+    EXPECT_NEAR(double(drawn.width) / drawn.height, 640 / 360., 0.01);
 }
