@@ -190,7 +190,7 @@ void CaptureScreen::goToEarlierPlace() {
             controller_.viewWillAppear();
             return Shell::get().alert("Alert", "This scan can't be extended here. " + text(sensor.reason()) + ".");
         }
-        if (*sensor == live_.sensor() && !live_.isOpening()) controller_.viewWillAppear();
+        if (*sensor == live_.sensor() && !live_.isOpening() && !live_.hasEnded()) controller_.viewWillAppear();
         else useSensor(*sensor);
         controller_.showReturnToOriginalLocationMessage();
     });

@@ -38,7 +38,7 @@ void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void
         return;
     }
     const int number = ++requests_;
-    opening_ = true;
+    opening_ = true, recordsNext_ = false;
     if (!driver_) sensor_ = sensor;
     if (changed) changed();
     runInBackground(Priority::UserInitiated, [=, this, alive = alive_, steering = steering_] {
@@ -80,11 +80,12 @@ void LiveSession::setShown(bool shown) {
 
 void LiveSession::recordTapped(std::function<void(const Result<void>&)> opened) {
     if (ended_ && !controller_.isRecording()) {
-        recordsNext_ = true;
-        return use(Sensor(sensor_), [this, opened](const Result<void>& again) {
+        use(Sensor(sensor_), [this, opened](const Result<void>& again) {
             if (!again) recordsNext_ = false;
             if (opened) opened(again);
         });
+        recordsNext_ = opening_;
+        return;
     }
     controller_.recordTapped();
 }

@@ -1,5 +1,6 @@
 #include "app/recording/CaptureScreen.h"
 
+#include "app/recording/SampleScan.h"
 #include "app/shell/DebugConsole.h"
 #include "app/shell/Form.h"
 #include "app/storage/AppSettings.h"
@@ -7,6 +8,7 @@
 #include "app/viewer/ProcessScanActionSheet.h"
 #include "core/geometry/SimpleObjMesh.h"
 #include "platform/ar/OrientationDetector.h"
+#include "platform/preferences/Folders.h"
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 #include "tests/support/TrueDistance.h"
@@ -100,6 +102,19 @@ TEST_F(CaptureScreenTest, ATableIsScannedAndLaterExtended) {
     EXPECT_GT(viewer->currentScan()->scanInfo->numImages, images);
     EXPECT_LT(error(*viewer->currentScan(), "table"), 0.005f);
     EXPECT_FALSE(screen->extending());
+}
+
+TEST_F(CaptureScreenTest, AReplayThatHasEndedBeginsAgainForExtending) {
+    const auto sample = documentsFolder() / "sample";
+    ASSERT_TRUE(SampleScan::small().write(sample));
+    ASSERT_TRUE(ar::writeWorldMap(sample / "world_map.arkit", {.place = ar::placeOfScan(sample)}));
+    screen = new CaptureScreen({.scene = {}, .replay = sample});
+    screen->live().setKeepsPace(false);
+    Shell::get().push(screen);
+    waitFor([&] { return screen->live().hasEnded(); });
+    ASSERT_TRUE(screen->controller().setMergeWithScan(Scan::init(sample)));
+    screen->appear();
+    waitFor([&] { return !screen->live().hasEnded(); });   // it can look for its place
 }
 
 TEST_F(CaptureScreenTest, SettingsCountAtOnceAndWarnOnce) {
