@@ -158,6 +158,7 @@ void SceneViewController::rotateBy(const Eigen::Quaternionf& rotation, const Vec
 }
 
 void SceneViewController::moveSelection(const std::function<void(Node&)>& move) {
+    discards_ = false;   // what was to be given up was another move
     for (const SceneItemPtr& item : composition_->selection()) {
         const NodePtr node = item->node.lock();
         if (!node) continue;

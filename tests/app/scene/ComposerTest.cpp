@@ -111,6 +111,18 @@ TEST_F(ComposerTest, MovedScansAreSavedOrAskedAbout) {
     EXPECT_TRUE(stored(0).col(3).head<3>().isApprox(by));
 }
 
+TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
+    composer->select(item("Room A"), true);
+    composer->setPosition({1, 0, 0});
+    Shell::get().present(new ProjectDetailScreen(project->url), Layer::FullScreen);   // as the capture does
+    EXPECT_FALSE(Shell::get().mayQuit());
+    click("alert-Discard Changes");
+    EXPECT_TRUE(Shell::get().mayQuit());
+    Shell::get().dismiss();
+    composer->setPosition({2, 0, 0});
+    EXPECT_FALSE(composer->mayLeave());
+}
+
 TEST_F(ComposerTest, ViewAndOpacityAreThereAgain) {
     click("scene-editor");
     EXPECT_EQ(text("panel-title"), "Project");
