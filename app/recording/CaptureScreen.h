@@ -15,6 +15,7 @@ class CaptureScreen : public LiveScreen, public capture::CaptureView {
     Q_PROPERTY(bool phone READ phone CONSTANT)
     Q_PROPERTY(QString sensorName READ sensorName NOTIFY changed)
     Q_PROPERTY(bool sensorOpening READ sensorOpening NOTIFY changed)
+    Q_PROPERTY(bool sensorStopped READ sensorStopped NOTIFY changed)             // at its end, or failed
     Q_PROPERTY(bool idle READ idle NOTIFY changed)                              // neither recording nor saving
     Q_PROPERTY(bool recording READ recording NOTIFY changed)
     Q_PROPERTY(bool recordEnabled READ recordEnabled NOTIFY changed)
@@ -66,6 +67,7 @@ public:
     // --- sensor ---
     QString sensorName() const;
     bool sensorOpening() const { return live_.isOpening(); }
+    bool sensorStopped() const { return live_.hasEnded(); }
     void useSensor(const capture::Sensor& sensor);
     Q_INVOKABLE void sensorTapped(QPointF anchor);
     void chooseReplay();
@@ -125,7 +127,7 @@ public:
     double turn() const { return turn_; }
 
     // --- help and messages ---
-    bool coaching() const { return coaching_ && !steered_ && idle() && messages_.isEmpty(); }
+    bool coaching() const { return coaching_ && !steered_ && idle() && openTab_ < 0 && messages_.isEmpty(); }
     Q_INVOKABLE void steered();   ///< the user has taken the sensor into hands
     Q_INVOKABLE void helpButtonTapped();
     QVariantMap message() const { return messages_.isEmpty() ? QVariantMap() : messages_.first(); }

@@ -51,8 +51,8 @@ FocusScope {
         anchors.centerIn: parent
         spacing: 14
         visible: !picture.hasPicture
-        BusyRing { anchors.horizontalCenter: parent.horizontalCenter }
-        Text { text: "Starting the sensor"; color: "#B8BBC4"; font.pixelSize: 16 }
+        BusyRing { anchors.horizontalCenter: parent.horizontalCenter; visible: !page.screen.sensorStopped }
+        Text { text: page.screen.sensorStopped ? "The sensor has stopped" : "Starting the sensor"; color: "#B8BBC4"; font.pixelSize: 16 }
     }
 
     // --- top ---

@@ -99,6 +99,7 @@ void LiveSession::tick() {
     if (failed_ && controller_.session->failure().empty()) {   // the user has started it again
         ended_ = failed_ = false;
         clock_ = monotonicTime();
+        if (changed) changed();
     }
     if (ended_) {
         controller_.drawInMTKView();   // the picture still follows the settings

@@ -12,6 +12,7 @@ T.AbstractButton {
     property real turn: 0
     readonly property color current: selected ? selectedColor : normalColor
 
+    focusPolicy: Qt.TabFocus
     implicitWidth: 86
     implicitHeight: 86
     Accessible.name: text

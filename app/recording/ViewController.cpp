@@ -340,7 +340,7 @@ void ViewController::leaveForLater() {
 
 void ViewController::sessionDidFail(const std::string& reason) {
     if (isRecording()) toggleRecording(false);
-    view_.showAlert("The AR session failed.", reason, {{"Restart Session", [this] { session->run(session->configuration(), {.resetSceneReconstruction = true}); }}});
+    view_.showAlert("The AR session failed.", reason, {{"Restart Session", [this] { session->run(session->configuration(), {.resetSceneReconstruction = true}); }}, {"Cancel"}});
 }
 
 void ViewController::showCoverDotsMessage() {

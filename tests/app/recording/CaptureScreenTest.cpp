@@ -130,7 +130,10 @@ TEST_F(CaptureScreenTest, SettingsCountAtOnceAndWarnOnce) {
         press(Qt::Key_Return);
         EXPECT_FALSE(has("message-title"));
 
-        if (phone) click("tab-MASKING");
+        if (phone) {
+            click("tab-MASKING");
+            EXPECT_EQ(window().quick()->activeFocusItem()->objectName(), "live");   // which steers and records by the keys
+        }
         click("segment-Object");
         EXPECT_EQ(text("message-title"), "Object Masking");
         press(Qt::Key_Escape);
@@ -139,10 +142,11 @@ TEST_F(CaptureScreenTest, SettingsCountAtOnceAndWarnOnce) {
         click("segment-Object");
         EXPECT_FALSE(has("message-title"));
 
+        screen->setWindowShown(false);   // the session rests: frames would turn the device back, and fill the clock's seconds
+        OrientationDetector::shared().handleDeviceMotion({-1, 0, 0});
         OrientationDetector::shared().handleDeviceMotion({0, -1, 0});   // held upright, while the picture lies
         waitFor([&] { return screen->turn() == (phone ? -90 : 0); });
         {
-            screen->setWindowShown(false);   // the session rests, or it would fill the clock's seconds with frames
             ManualClock clock;
             screen->maxDepthSliderChanged(2.6);
             screen->voxelSizeSliderChanged(0.006);   // moved last, so it speaks
