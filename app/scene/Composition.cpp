@@ -78,6 +78,15 @@ Result<void> finishAlignment(const fs::path& project, const fs::path& waiting, c
 }
 
 bool differ(const Matrix4f& a, const Matrix4f& b) { return (a - b).cwiseAbs().maxCoeff() > 1e-5f; }
+
+/// The scan, which is to lie at `wanted`. Not if others have moved it since it lay at `known`: perhaps its files, which `wanted` would move once more.
+Result<std::shared_ptr<Scan>> scanToPlace(const ScanReference& reference, const Matrix4f& known, const Matrix4f& wanted) {
+    auto scan = reference.scan();
+    if (!scan) return Failure{"\"" + reference.scanDirName + "\" is gone"};
+    const Matrix4f now = scan->scanInfo ? scan->scanInfo->userTransform.value_or(Matrix4f::Identity()) : Matrix4f(Matrix4f::Identity());
+    if (differ(now, known) && differ(now, wanted)) return Failure{"\"" + reference.scanDirName + "\" was moved by another program meanwhile. Open the project again"};
+    return scan;
+}
 }
 
 Result<void> perform(const SceneTask& task, const Job& job) {
@@ -110,11 +119,15 @@ void Composition::place(const SceneItemPtr& item, const Matrix4f& placement, boo
     if (moved) moved(item);
 }
 
+Matrix4f Composition::savedPlacement(const SceneItemPtr& item) const {
+    const auto saved = saved_.find(item.get());
+    return saved == saved_.end() ? Matrix4f(Matrix4f::Identity()) : saved->second;
+}
+
 bool Composition::hasUnsavedPlacements() const {
     const auto items = root()->allDescendants();
     return std::any_of(items.begin(), items.end(), [&](const SceneItemPtr& item) {
-        const auto saved = saved_.find(item.get());
-        return item->scanRef && differ(item->placement, saved == saved_.end() ? Matrix4f(Matrix4f::Identity()) : saved->second);
+        return item->scanRef && differ(item->placement, savedPlacement(item));
     });
 }
 
@@ -267,10 +280,9 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
 
 Result<SceneTask> Composition::burn(const SceneItemPtr& item) {
     if (!item || !item->scanRef) return Failure{"Only a scan can be burnt in"};
-    SceneTask task{"Saving", [reference = *item->scanRef, placement = item->placement](const Job&) -> Result<void> {
-        const auto scan = reference.scan();
-        if (!scan) return Failure{"The scan is gone"};
-        return burnInto(*scan, placement);
+    SceneTask task{"Saving", [reference = *item->scanRef, placement = item->placement, known = savedPlacement(item)](const Job&) -> Result<void> {
+        const auto scan = scanToPlace(reference, known, placement);
+        return scan ? burnInto(**scan, placement) : Result<void>(scan.failure());
     }, {}, false};
     task.finish = ifAlive([=, this] { showScan(*item->scanRef); });
     return task;
@@ -280,19 +292,19 @@ SceneTask Composition::savePlacements(const std::vector<SceneItemPtr>& items) {
     std::vector<std::pair<SceneItemPtr, Matrix4f>> wanted;   // what moved
     for (const SceneItemPtr& item : items) {
         if (!item || !item->scanRef || !item->placement.allFinite()) continue;
-        const auto saved = saved_.find(item.get());
-        if (differ(item->placement, saved == saved_.end() ? Matrix4f(Matrix4f::Identity()) : saved->second)) wanted.emplace_back(item, item->placement);
+        if (differ(item->placement, savedPlacement(item))) wanted.emplace_back(item, item->placement);
     }
-    std::vector<std::pair<ScanReference, Matrix4f>> records;
-    for (const auto& [item, placement] : wanted) records.emplace_back(*item->scanRef, placement);
+    struct Record { ScanReference reference; Matrix4f known, placement; };
+    std::vector<Record> records;
+    for (const auto& [item, placement] : wanted) records.push_back({*item->scanRef, savedPlacement(item), placement});
     return {"Saving", [records](const Job&) -> Result<void> {
         Result<void> outcome;
-        for (const auto& [reference, placement] : records) {
-            const auto scan = reference.scan();
-            auto saved = scan ? scan->prepareRecord() : Result<void>(Failure{"\"" + reference.scanDirName + "\" is gone"});
+        for (const auto& [reference, known, placement] : records) {
+            const auto scan = scanToPlace(reference, known, placement);
+            auto saved = scan ? (*scan)->prepareRecord() : Result<void>(scan.failure());
             if (saved) {
-                scan->scanInfo->userTransform = placement;
-                saved = scan->saveScanInfo();
+                (*scan)->scanInfo->userTransform = placement;
+                saved = (*scan)->saveScanInfo();
             }
             if (!saved && outcome) outcome = Failure{"Not all places are saved: " + saved.reason()};
         }

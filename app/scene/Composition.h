@@ -87,6 +87,7 @@ public:
 
 private:
     void place(const SceneItemPtr& item, const Eigen::Matrix4f& placement, bool isSaved);
+    Eigen::Matrix4f savedPlacement(const SceneItemPtr& item) const;
     SceneTask savePlacements(const std::vector<SceneItemPtr>& items);
     SceneItemPtr showScan(const ScanReference& reference);
     /// `work`, as long as the composition lives.

@@ -63,6 +63,20 @@ TEST_F(Compositions, TheMenuFitsTheSelection) {
     EXPECT_EQ(composition.scansToPlay().size(), 2u);
 }
 
+TEST_F(Compositions, AScanThatAnotherProgramBurntIsNotMovedTwice) {
+    const auto scan = saveSmallScan("a");
+    scan->scanInfo->userTransform = displaced(0, {1, 0, 0});
+    ASSERT_TRUE(scan->saveScanInfo() && project->addScan(*scan));
+    Composition open(project), other(*Project::init(project->url));
+    const SceneItemPtr item = itemOf(open, *scan);
+    ASSERT_TRUE(perform(*other.burn(itemOf(other, *scan))));
+
+    EXPECT_FALSE(perform(*open.burn(item)));
+    item->placement = displaced(0, {1, 2, 0});
+    EXPECT_FALSE(perform(*open.task(Composition::Action::saveAll)));
+    EXPECT_TRUE(Scan::init(scan->url)->scanInfo->userTransform->isIdentity(1e-5f));
+}
+
 TEST_F(Compositions, PlacesLastOnceSavedAndBurningKeepsThePicture) {
     const auto scan = saveSmallScan("a");
     ASSERT_TRUE(project->addScan(*scan));
