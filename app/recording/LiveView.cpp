@@ -1,7 +1,8 @@
 #include "app/recording/LiveView.h"
 
+#include "app/shell/PictureNode.h"
+
 #include <QQuickWindow>
-#include <QSGImageNode>
 
 #include <algorithm>
 #include <array>
@@ -96,18 +97,8 @@ QRectF LiveView::picture() const {
 }
 
 QSGNode* LiveView::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
-    auto* node = static_cast<QSGImageNode*>(old);
-    if (image_.isNull()) {
-        delete node;
-        return nullptr;
-    }
-    if (!node) {
-        node = window()->createImageNode();
-        node->setOwnsTexture(true);
-        node->setFiltering(QSGTexture::Linear);
-        fresh_ = true;
-    }
-    if (std::exchange(fresh_, false)) node->setTexture(window()->createTextureFromImage(image_, QQuickWindow::TextureIsOpaque));
+    QSGImageNode* node = pictureNode(window(), old, image_, fresh_);
+    if (!node) return nullptr;
     // It fills its place, and is cut there; while that changes, the old picture is cut to the new shape.
     const QRectF place = full_ ? boundingRect() : picture();
     const double wide = std::min<double>(image_.width(), image_.height() * place.width() / std::max(1., place.height()));

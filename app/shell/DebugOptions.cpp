@@ -38,28 +38,23 @@ DebugOption* DebugOption::FloatCallbackSlider(const QString& name, float min, fl
     return option;
 }
 
+template <class Value>
+DebugOption* DebugOption::pointerSlider(const QString& name, Value min, Value max, std::atomic<Value>& value, int decimals) {
+    auto* option = new DebugOption(Slider, 34, double(min), double(max));
+    option->read_ = [&value] { return double(value); };
+    option->write_ = writeTo(value);
+    option->label_ = named(name, decimals);
+    return option;
+}
+
 DebugOption* DebugOption::FloatPointerSlider(const QString& name, float min, float max, std::atomic<float>& value) {
-    auto* option = new DebugOption(Slider, 34, double(min), double(max));
-    option->read_ = [&value] { return double(value); };
-    option->write_ = writeTo(value);
-    option->label_ = named(name, 3);
-    return option;
+    return pointerSlider(name, min, max, value, 3);
 }
-
 DebugOption* DebugOption::IntPointerSlider(const QString& name, int64_t min, int64_t max, std::atomic<int64_t>& value) {
-    auto* option = new DebugOption(Slider, 34, double(min), double(max));
-    option->read_ = [&value] { return double(value); };
-    option->write_ = writeTo(value);
-    option->label_ = named(name, 0);
-    return option;
+    return pointerSlider(name, min, max, value, 0);
 }
-
 DebugOption* DebugOption::Int32PointerSlider(const QString& name, int32_t min, int32_t max, std::atomic<int32_t>& value) {
-    auto* option = new DebugOption(Slider, 34, double(min), double(max));
-    option->read_ = [&value] { return double(value); };
-    option->write_ = writeTo(value);
-    option->label_ = named(name, 0);
-    return option;
+    return pointerSlider(name, min, max, value, 0);
 }
 
 DebugOption* DebugOption::BoolPointerSwitch(const QString& name, std::atomic<bool>& value) {

@@ -48,6 +48,8 @@ Q_SIGNALS:
 
 private:
     DebugOption(Kind kind, int height, double least, double most) : kind(kind), least(least), most(most), height_(height) {}
+    template <class Value>
+    static DebugOption* pointerSlider(const QString& name, Value min, Value max, std::atomic<Value>& value, int decimals);
     int height_;
     std::function<double()> read_;
     std::function<void(double)> write_;

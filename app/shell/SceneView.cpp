@@ -1,12 +1,12 @@
 #include "app/shell/SceneView.h"
 
+#include "app/shell/PictureNode.h"
 #include "app/shell/Shell.h"
 #include "platform/scene/CameraControls.h"
 
 #include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QQuickWindow>
-#include <QSGImageNode>
 #include <QStyleHints>
 
 #include <algorithm>
@@ -156,19 +156,8 @@ void SceneView::show(Picture picture, bool resting, int version) {
 }
 
 QSGNode* SceneView::updatePaintNode(QSGNode* old, UpdatePaintNodeData*) {
-    auto* node = static_cast<QSGImageNode*>(old);
-    if (image_.isNull()) {
-        delete node;
-        return nullptr;
-    }
-    if (!node) {
-        node = window()->createImageNode();
-        node->setOwnsTexture(true);
-        node->setFiltering(QSGTexture::Linear);
-        fresh_ = true;
-    }
-    if (std::exchange(fresh_, false))
-        node->setTexture(window()->createTextureFromImage(image_, QQuickWindow::TextureIsOpaque));
+    QSGImageNode* node = pictureNode(window(), old, image_, fresh_);
+    if (!node) return nullptr;
     node->setRect(boundingRect());
     return node;
 }

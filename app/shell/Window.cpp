@@ -4,6 +4,7 @@
 #include "app/shell/DebugConsole.h"
 #include "app/shell/MainLoop.h"
 #include "app/shell/Shell.h"
+#include "platform/scene/Renderer.h"
 
 #include <QElapsedTimer>
 #include <QFontDatabase>
@@ -91,6 +92,7 @@ Window::~Window() {
     delete window_;
     window_ = nullptr;
     QThreadPool::globalInstance()->waitForDone();
+    view3d::Renderer::shared().end();
 }
 
 void Window::show(QSize size) {

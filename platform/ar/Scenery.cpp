@@ -312,7 +312,7 @@ SceneryPtr sceneryOf(const std::shared_ptr<const SimulatedScene>& scene) {
         SceneryPtr painted;   // null while it is being made
     };
     static std::mutex mutex;
-    static std::map<const SimulatedScene*, Entry> known;
+    static auto& known = *new std::map<const SimulatedScene*, Entry>;   // background work may paint until the very end
     std::lock_guard lock(mutex);
     Entry& entry = known[scene.get()];
     if (entry.scene.lock() == scene) return entry.painted;

@@ -346,7 +346,8 @@ const std::vector<std::string>& SimulatedScene::names() {
 
 std::shared_ptr<const SimulatedScene> SimulatedScene::named(const std::string& name, Light light) {
     static std::mutex mutex;
-    static std::map<std::pair<std::string, Light>, std::shared_ptr<const SimulatedScene>> made;
+    // Never destroyed: background work may ask until the very end.
+    static auto& made = *new std::map<std::pair<std::string, Light>, std::shared_ptr<const SimulatedScene>>;
     std::lock_guard lock(mutex);
     auto& scene = made[{name, light}];
     if (scene) return scene;

@@ -37,7 +37,8 @@ Pixels8 Picture::rgb() const {
 namespace {
 
 const char* shaderText(const std::string& name) {
-    static const std::map<std::string, const char*> texts{
+    // Never destroyed: the renderer's thread draws until the very end.
+    static const auto& texts = *new std::map<std::string, const char*>{
 #include "ShaderTexts.inc"
     };
     return texts.at(name);
@@ -326,7 +327,7 @@ GLuint Gl::upload(const TexturePtr& texture) {
 }
 
 GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
-    static const std::map<Shader, std::string> names{
+    static constexpr std::pair<Shader, const char*> names[]{
         {Shader::Normals, "NORMALS"}, {Shader::CloudTint, "CLOUD_TINT"}, {Shader::Grid, "GRID"}, {Shader::Ground, "GROUND"},
         {Shader::SphereCrop, "SPHERE_CROP"}, {Shader::SphereRim, "SPHERE_RIM"}, {Shader::PlaneCrop, "PLANE_CROP"},
         {Shader::BoxCrop, "BOX_CROP"}, {Shader::Bands, "BANDS"}, {Shader::Wires, "WIRES"}, {Shader::Squares, "SQUARES"}};
@@ -335,7 +336,7 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
     const Shader shader = material.shader;
     std::string defines;
     auto define = [&](const char* name, bool on = true) { defines += std::string("#define ") + name + (on ? " 1\n" : " 0\n"); };
-    for (auto& [kind, name] : names) define(name.c_str(), kind == shader);
+    for (auto& [kind, name] : names) define(name, kind == shader);
     const bool normals = !data.normals.empty();
     define("LIT", material.lit && normals && (shader == Shader::Surface || shader == Shader::SphereCrop ||
                                                         shader == Shader::PlaneCrop || shader == Shader::BoxCrop));
@@ -624,18 +625,27 @@ Renderer::Renderer() : state_(std::make_unique<State>()) {
     state_->thread = std::thread([this] { state_->run(); });
 }
 
-Renderer::~Renderer() {
+Renderer::~Renderer() { end(); }
+
+void Renderer::end() {
+    std::vector<State::Job> dropped;
     {
         std::lock_guard lock(state_->mutex);
         state_->ending = true;
+        dropped.swap(state_->jobs);
     }
     state_->changed.notify_all();
-    state_->thread.join();
+    if (state_->thread.joinable()) state_->thread.join();
+    for (State::Job& job : dropped) job.done({});
 }
 
 void Renderer::post(const void* client, Frame frame, std::function<void(Picture)> done) {
     {
-        std::lock_guard lock(state_->mutex);
+        std::unique_lock lock(state_->mutex);
+        if (state_->ending) {
+            lock.unlock();
+            return done({});
+        }
         auto& jobs = state_->jobs;
         auto earlier = std::find_if(jobs.begin(), jobs.end(), [&](auto& job) { return client && job.client == client; });
         if (earlier != jobs.end()) *earlier = {client, std::move(frame), std::move(done)};

@@ -102,6 +102,9 @@ public:
     void post(const void* client, Frame frame, std::function<void(Picture)> done);
     /// Forgets what `client` posted. None of its callbacks runs after this returns.
     void cancel(const void* client);
+    /// For a window's program, before it ends: the driver goes first then, so nothing may still be drawn.
+    /// Waits for the picture under way. Later ones are empty.
+    void end();
     /// Whether there is OpenGL.
     bool works();
     /// Name and version of the driver, or why there is none.

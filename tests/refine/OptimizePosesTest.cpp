@@ -5,10 +5,10 @@
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
 #include "tests/support/FolderContents.h"
+#include "tests/support/WalkError.h"
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <map>
 
 namespace fs = std::filesystem;
@@ -28,17 +28,10 @@ struct OptimizePosesTest : testing::Test {
         scan = Scan::init(folder.path());
     }
     std::map<std::string, std::string> contents() const { return contentsOf(folder.path()); }
-    /// How far the distance of each two cameras, a third of the walk apart, is from the truth: the median in metres.
     float error(const fs::path& records) const {
-        const auto world = ar::SimulatedScene::named(sample.scene, sample.light);
         const auto frames = LoadAll(records, scan->url, scan->url);
         EXPECT_EQ(frames.size(), size_t(sample.frames));   // those without photograph too
-        auto truth = [&](size_t i) { return Eigen::Vector3f(world->handheldPose(world->pathSeconds() / sample.frames * double(i)).topRightCorner<3, 1>()); };
-        std::vector<float> errors;
-        for (size_t i = 0, j = frames.size() / 3; j < frames.size(); ++i, ++j)
-            errors.push_back(std::abs((frames[i].camera.position - frames[j].camera.position).norm() - (truth(i) - truth(j)).norm()));
-        std::sort(errors.begin(), errors.end());
-        return errors[errors.size() / 2];
+        return walkError(sample, frames);
     }
 };
 }

@@ -6,8 +6,8 @@
 #include "core/geometry/FrameLoader.h"
 #include "core/sfm/SparsePoints.h"
 #include "tests/support/FolderContents.h"
+#include "tests/support/WalkError.h"
 
-#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
@@ -26,17 +26,7 @@ struct PhotoPosesTest : testing::Test {
         EXPECT_TRUE(sample.write(folder.path()));
         scan = Scan::init(folder.path());
     }
-    /// How far the distance of each two cameras, a third of the walk apart, is from the truth: the median in metres.
-    float error(bool newPoses) const {
-        const auto world = ar::SimulatedScene::named(sample.scene, sample.light);
-        const auto frames = LoadAll(scan->url, "", "", false, newPoses);
-        auto truth = [&](size_t i) { return Eigen::Vector3f(world->handheldPose(world->pathSeconds() / sample.frames * double(i)).topRightCorner<3, 1>()); };
-        std::vector<float> errors;
-        for (size_t i = 0, j = frames.size() / 3; j < frames.size(); ++i, ++j)
-            errors.push_back(std::abs((frames[i].camera.position - frames[j].camera.position).norm() - (truth(i) - truth(j)).norm()));
-        std::sort(errors.begin(), errors.end());
-        return errors[errors.size() / 2];
-    }
+    float error(bool newPoses) const { return walkError(sample, LoadAll(scan->url, "", "", false, newPoses)); }
 };
 }
 

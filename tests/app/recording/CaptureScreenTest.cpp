@@ -208,7 +208,6 @@ TEST_F(CaptureScreenTest, ASensorThatCantOpenLeavesTheRoom) {
     EXPECT_FALSE(screen->recording());
     ASSERT_TRUE(Shell::get().dialog());
     EXPECT_EQ(screen->sensorName(), "Room");
-    waitFor([&] { return bool(screen->controller().session->currentFrame()); });   // the room opens in the background
 }
 
 TEST_F(CaptureScreenTest, TheSessionRestsBelowTheLibrary) {
