@@ -13,12 +13,11 @@
 namespace {
 /// The median distance of the cameras from where they were, after a rigid fit, in millimetres.
 double positionError(const std::string& records, const std::string& scan, const SampleScan& sample) {
-    const auto scene = ar::SimulatedScene::named(sample.scene, sample.light);
     const auto frames = LoadAll(records, scan, scan);
     Eigen::Matrix3Xd told(3, frames.size()), truth(3, frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {
         told.col(Eigen::Index(i)) = frames[i].camera.position.cast<double>();
-        truth.col(Eigen::Index(i)) = scene->handheldPose(scene->pathSeconds() / sample.frames * double(i), sample.path).topRightCorner<3, 1>().cast<double>();
+        truth.col(Eigen::Index(i)) = sample.truePose(double(i)).topRightCorner<3, 1>().cast<double>();
     }
     const Eigen::Affine3d fit(Find3DAffineTransform(told, truth, false));
     const Eigen::RowVectorXd distances = (fit * told - truth).colwise().norm();

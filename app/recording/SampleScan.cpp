@@ -20,13 +20,17 @@ struct View {
     PixelsF depth;
 };
 
-// Where the sensor takes the world to lie after `part` (0 to 1) of the walk: the distance grows in a slow bend.
-Eigen::Matrix4f driftedFromTrue(const SampleScan& sample, const Vector3f& middle, float part) {
-    const float bend = 2.5f * part;
-    const Vector3f away = Vector3f(std::cos(bend), 0.3f, std::sin(bend)).normalized(), axis = Vector3f(0.2f, 1, -0.15f).normalized();
-    Eigen::Affine3f drifted(Eigen::Translation3f(middle + sample.drift * part * away));
-    drifted.rotate(Eigen::AngleAxisf(sample.driftAngle * float(M_PI / 180) * part, axis)).translate(-middle);
-    return drifted.matrix();
+// Once round a small thing, at an arm's length, up and down twice, by a hand that is never still.
+Eigen::Matrix4f closePose(const Eigen::AlignedBox3f& thing, float part) {
+    const float angle = 2 * float(M_PI) * part, lift = 0.6f + 0.2f * std::sin(2 * angle), distance = 0.2f + 0.64f * thing.diagonal().norm() / 2;
+    auto sway = [&](float a, float b) { return std::sin(angle * a + b) * 0.6f + std::sin(angle * a * 2.3f + 2 * b) * 0.4f; };
+    const Vector3f out(std::cos(angle) * std::cos(lift), std::sin(lift), std::sin(angle) * std::cos(lift));
+    const Vector3f position = thing.center() + distance * out + 0.006f * Vector3f(sway(7, 1), sway(9, 2), sway(8, 3));
+    const Vector3f back = (position - thing.center() - 0.015f * Vector3f(sway(5, 5), sway(6, 6), sway(4, 7))).normalized();
+    const Vector3f right = Vector3f(0.05f * sway(3, 9), 1, 0.05f * sway(4, 8)).cross(back).normalized();
+    Eigen::Matrix4f pose = Eigen::Matrix4f::Identity();
+    pose.block<3, 1>(0, 0) = right, pose.block<3, 1>(0, 1) = back.cross(right), pose.block<3, 1>(0, 2) = back, pose.block<3, 1>(0, 3) = position;
+    return pose;
 }
 
 // The part of the surface that some frame saw.
@@ -81,7 +85,34 @@ SampleScan SampleScan::small(const std::string& scene) {
     return sample;
 }
 
+SampleScan SampleScan::frontCamera(const std::string& scene) {
+    SampleScan sample;
+    sample.mode = ScanMode::TrueDepth;
+    sample.scene = scene;
+    sample.frames = 160;
+    sample.photographEvery = 1;
+    sample.driftAngle = 0.5f;
+    sample.sensor = {.width = 1440, .height = 1080, .depthWidth = 640, .depthHeight = 480, .offset = ar::SimulatedSensor::Offset::None, .depthNoise = 1, .imageNoise = 1};
+    return sample;
+}
+
+Eigen::Matrix4f SampleScan::truePose(double frame) const {
+    const auto world = ar::SimulatedScene::named(scene, light);
+    return mode == ScanMode::TrueDepth ? closePose(world->subject(), float(frame / frames)) : world->handheldPose(world->pathSeconds() / frames * frame, path);
+}
+
+// The distance grows in a slow bend.
+Eigen::Matrix4f SampleScan::driftedFromTrue(double frame) const {
+    const Vector3f middle = ar::SimulatedScene::named(scene, light)->bounds().center();
+    const float part = float(frame / frames), bend = 2.5f * part;
+    const Vector3f away = Vector3f(std::cos(bend), 0.3f, std::sin(bend)).normalized(), axis = Vector3f(0.2f, 1, -0.15f).normalized();
+    Eigen::Affine3f drifted(Eigen::Translation3f(middle + drift * part * away));
+    drifted.rotate(Eigen::AngleAxisf(driftAngle * float(M_PI / 180) * part, axis)).translate(-middle);
+    return drifted.matrix();
+}
+
 Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
+    if (mode == ScanMode::TrueDepth) return writeFrontCamera(folder, job);
     auto world = ar::SimulatedScene::named(scene, light);
     if (!world) return Failure{"There is no scene \"" + scene + "\""};
     const ar::SimulatedSensor camera(world, sensor);
@@ -109,7 +140,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         record.frame_index = int64_t(i);
         record.time = 1000 + time;
         record.cameraPoseARFrame = pose;
-        if (drift != 0 || driftAngle != 0) record.cameraPoseARFrame = driftedFromTrue(*this, world->bounds().center(), float(i) / float(frames)) * pose;
+        if (drift != 0 || driftAngle != 0) record.cameraPoseARFrame = driftedFromTrue(double(i)) * pose;
         record.intrinsics = camera.intrinsics();
         record.projectionMatrix = camera.projection();
         record.averageVelocity = (later - pose).block<3, 1>(0, 3).norm() / 0.02f;

@@ -7,7 +7,11 @@
 /// The folder that a `LowRes` capture of a simulated scene leaves, written directly: a record, depth and
 /// confidence for every frame, a photograph for every third, and the surface that was seen as "export.obj".
 /// World coordinates are the scene's own, so that results compare with `SimulatedScene` without a transform.
+///
+/// Or one of the front camera, mode `TrueDepth`: a photograph and its small copy in "images_resized", fine depth, and of the
+/// pose only the direction, in "calib_00000.json". There are no frame records and no mesh.
 struct SampleScan {
+    ScanMode mode = ScanMode::LowRes;
     std::string scene = "room";       ///< one of SimulatedScene::names()
     int frames = 300;                 ///< spread over the whole walk
     int photographEvery = 3;
@@ -23,7 +27,18 @@ struct SampleScan {
 
     /// Few frames and small photographs, ready within a second: for tests.
     static SampleScan small(const std::string& scene = "table");
+    /// Once round what the scene is about, close by, with the noise of a real camera and directions that wander
+    /// off by half a degree. Only "table" and "foot" have such a thing.
+    static SampleScan frontCamera(const std::string& scene = "table");
+
+    /// Where the camera of frame number `frame` truly was: world from camera, AR axes.
+    Eigen::Matrix4f truePose(double frame) const;
 
     /// Fills `folder`, which is created when missing. Removes what it wrote when it fails.
     Result<void> write(const std::filesystem::path& folder, const Job& job = {}) const;
+
+private:
+    Result<void> writeFrontCamera(const std::filesystem::path& folder, const Job& job) const;
+    /// Where the sensor takes the world to lie by that frame.
+    Eigen::Matrix4f driftedFromTrue(double frame) const;
 };

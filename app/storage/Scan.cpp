@@ -207,7 +207,7 @@ bool Scan::hasDepthForAllFrames() const {
 }
 
 bool Scan::hasOnlyImages() const {
-    return !untexturedMeshURL() && !present(url / "textured_output.obj") && !present(url / "points.ply") && !present(journalFile(url)) && !countFiles("frame_", ".json");
+    return !untexturedMeshURL() && !present(url / "textured_output.obj") && !present(url / "points.ply") && !present(journalFile(url)) && !countFiles("frame_", ".json") && !countFiles("calib_", ".json");
 }
 
 bool Scan::hasDepthOffset() const {

@@ -56,6 +56,42 @@ TEST(SampleScan, DriftIsInTheRecordsAlone) {
         EXPECT_EQ(readFile(home.path() / "true" / name).value(), readFile(home.path() / "drifted" / name).value());
 }
 
+TEST(SampleScan, FrontCameraTellsOnlyWhereItLooked) {
+    TemporaryFolder home;
+    const std::string folder = home.path() / "scan";
+    SampleScan sample = SampleScan::frontCamera("table");
+    sample.light = ar::SimulatedScene::Light::Plain;
+    sample.frames = 6;
+    sample.driftAngle = 0;
+    sample.sensor = {.width = 288, .height = 216, .depthWidth = 128, .depthHeight = 96};   // its offset isn't this camera's
+    ASSERT_TRUE(sample.write(folder));
+    const auto scan = Scan::init(folder);
+    ASSERT_TRUE(scan && scan->scanInfo);
+    EXPECT_EQ(scan->scanInfo->captureMode, ScanMode::TrueDepth);
+    EXPECT_FALSE(scan->hasDepthOffset());
+    EXPECT_FALSE(scan->hasOnlyImages());
+    EXPECT_EQ(scan->countFiles("frame_", ".json"), 0u);
+
+    const auto world = ar::SimulatedScene::named("table", sample.light);
+    for (int i = 0; i < sample.frames; ++i) {
+        Camera2 camera;
+        ReadCalibrationJson(camera, folder + "/" + frameFileName("calib", i, "json"), 128, 96);
+        const Eigen::Matrix4f truth = sample.truePose(i);
+        EXPECT_LT((camera.imagePose - flipCameraAxes(truth)).topLeftCorner(3, 3).norm(), 1e-5f);
+        // With its position, which the scan doesn't tell, its depth lies on the surface.
+        camera.position = truth.topRightCorner<3, 1>();
+        const auto depth = readImage16(folder + "/" + frameFileName("depth", i, "png"));
+        ASSERT_TRUE(depth);
+        EXPECT_LT(std::abs(world->distance(camera.unproject({64, 48}, float(depth->at(64, 48)) / 1000))), 0.001f);
+        EXPECT_LT(depth->at(64, 48), 500);
+        EXPECT_EQ(readImageSize(folder + "/images_resized/" + frameFileName("frame", i, "jpg"))->width, 128);
+        EXPECT_EQ(readImageSize(folder + "/" + frameFileName("frame", i, "jpg"))->width, 288);
+    }
+    sample.scene = "room";
+    EXPECT_FALSE(sample.write(home.path() / "room"));
+    EXPECT_FALSE(std::filesystem::exists(home.path() / "room"));
+}
+
 TEST(SampleScan, FailureLeavesNothing) {
     TemporaryFolder home;
     SampleScan sample = SampleScan::small();

@@ -1,12 +1,16 @@
+#include "app/recording/SampleScan.h"
 #include "app/recording/SessionDriver.h"
 #include "app/scene/Composition.h"
 #include "app/storage/AppSettings.h"
+#include "core/base/OutputFile.h"
+#include "platform/preferences/Folders.h"
 #include "tools/Command.h"
 #include "tools/ProjectArgument.h"
 #include "tools/ScanArgument.h"
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <nlohmann/json.hpp>
@@ -123,6 +127,27 @@ std::shared_ptr<Scan> handToProject(const std::shared_ptr<Project>& project, App
 }
 }
 
+namespace {
+/// The front camera's frames have no poses yet, so there is no live view and nothing to steer: they are written as they come.
+std::filesystem::path captureFrontCamera(const Arguments& arguments) {
+    for (const char* option : {"replay", "extend", "project", "as", "live", "live-png"})
+        if (arguments.has(option)) throw UsageError("--" + std::string(option) + " isn't for the front camera");
+    SampleScan sample = SampleScan::frontCamera(arguments.text("scene", "table"));
+    if (arguments.has("seconds")) sample.frames = int(std::ceil(arguments.number("seconds", 0, 0, 3600) * 4));
+    std::filesystem::create_directories(documentsFolder());
+    const TemporaryFolder work(documentsFolder());
+    orThrow(sample.write(work.path() / "scan", terminalJob("Capturing")));
+    const auto place = uniqueNewScanURL();
+    if (!place) throw CommandError("There is no place for a new scan in \"" + documentsFolder().string() + "\"");
+    std::filesystem::rename(work.path() / "scan", *place);
+    const auto scan = Scan::init(*place);
+    if (!scan) throw CommandError("The new scan can't be read");
+    if (wantsJson()) printJson(describe(*scan));
+    else std::puts(place->c_str());
+    return *place;
+}
+}
+
 bool captureWasStopped() { return stopAsked; }
 
 std::filesystem::path captureScan(const Arguments& arguments) {
@@ -131,7 +156,8 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     if (modeName == "LowRes") mode = ScanMode::LowRes;
     else if (modeName == "HighRes") mode = ScanMode::HighRes;
     else if (modeName == "PointCloud") mode = ScanMode::PointCloud;
-    else throw UsageError("--mode is LowRes, HighRes or PointCloud");
+    else if (modeName == "TrueDepth") return captureFrontCamera(arguments);
+    else throw UsageError("--mode is LowRes, HighRes, PointCloud or TrueDepth");
     if ((arguments.has("extend") || arguments.text("as", "new") != "new") && mode == ScanMode::PointCloud) throw UsageError("Points can't extend a scan or find a place: choose another --mode");
     const AppCaptureMode purpose = purposeOf(arguments);
     const auto project = arguments.has("project") ? openProject(arguments.text("project")) : nullptr;
@@ -196,7 +222,7 @@ const Command captureCommand{
     "capture", "", "scans a simulated scene, or a saved scan again",
     {{"scene", "NAME", "room, table, corridor or foot; room if not given"},
      {"replay", "SCAN", "the frames of a saved scan with depth instead"},
-     {"mode", "MODE", "LowRes for places, HighRes for objects, or PointCloud; LowRes if not given"},
+     {"mode", "MODE", "LowRes for places, HighRes for objects, PointCloud, or TrueDepth (front camera, small things); LowRes if not given"},
      {"extend", "SCAN", "adds to an earlier scan of the same place"},
      {"project", "PROJECT", "for a project, which lists the scan then"},
      {"as", "KIND", "new, alignment (ties the project to the place) or extension (finds its place by that); new if not given"},

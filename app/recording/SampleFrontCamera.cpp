@@ -1,0 +1,79 @@
+#include "app/recording/SampleScan.h"
+
+#include "app/storage/FrameFiles.h"
+#include "core/base/Json.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/Camera2.h"
+#include "core/geometry/MatrixCoding.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace fs = std::filesystem;
+
+namespace {
+/// The front camera tells its direction in axes of its own: the way back of what `ReadCalibrationJson` does.
+Eigen::Matrix3f frontCameraRotation(const Eigen::Matrix4f& worldFromCamera) {
+    const Eigen::Matrix4f r = flipCameraAxes(worldFromCamera);
+    Eigen::Matrix3f told;
+    told << r(0, 1), -r(0, 0), r(0, 2),
+           -r(2, 1), r(2, 0), -r(2, 2),
+            r(1, 1), -r(1, 0), r(1, 2);
+    return told;
+}
+}
+
+Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job) const {
+    const auto world = ar::SimulatedScene::named(scene, light);
+    if (!world) return Failure{"There is no scene \"" + scene + "\""};
+    if (world->subject().diagonal().norm() > 1.5f) return Failure{"The front camera sees half a metre, and the scene \"" + scene + "\" is about no such small thing"};
+    ar::SimulatedSensor::Options options = sensor;
+    options.offset = ar::SimulatedSensor::Offset::None;
+    const ar::SimulatedSensor camera(world, options);
+    const fs::path small = folder / "images_resized";
+    std::error_code error;
+    fs::create_directories(small, error);
+    if (error) return Failure{"Can't make the folder \"" + small.string() + "\": " + error.message()};
+
+    std::mutex mutex;
+    std::string reason;
+    std::atomic<int> done = 0;
+    auto check = [&](const Result<void>& written) {
+        std::lock_guard lock(mutex);
+        if (!written && reason.empty()) reason = written.reason();
+    };
+    parallelFor(size_t(std::max(frames, 0)), [&](size_t i) {
+        if (job.cancelled()) return;
+        const Eigen::Matrix4f pose = truePose(double(i));
+        check(writeJson(folder / frameFileName("calib", int64_t(i), "json"), {
+            {"intrinsic_matrix", toArray(camera.intrinsics())},
+            {"intrinsic_matrix_reference_dimensions", {options.width, options.height}},
+            {"rotation_matrix", toArray(frontCameraRotation(driftedFromTrue(double(i)) * pose))},
+        }));
+        check(writeDepthImage(folder, int64_t(i), camera.depth(pose, uint32_t(i)).metres));
+        const Pixels8 photograph = camera.colour(pose, uint32_t(i));
+        check(writeFrameImage(folder, int64_t(i), photograph));
+        check(writeJpeg(small / frameFileName("frame", int64_t(i), "jpg"), resized(photograph, options.depthWidth, options.depthHeight)));
+        job.report(0.99f * float(++done) / float(frames));
+    });
+    if (job.cancelled()) check(Failure{"Cancelled"});
+
+    if (const auto scan = Scan::init(folder); scan && reason.empty()) {
+        ScanInfo info;
+        info.numImages = frames;
+        info.captureMode = ScanMode::TrueDepth;
+        scan->scanInfo = info;
+        check(scan->saveScanInfo());
+    }
+    if (reason.empty()) {
+        job.report(1);
+        return {};
+    }
+    for (int i = 0; i < frames; ++i) {
+        for (const auto& [name, extension] : {std::pair{"calib", "json"}, {"depth", "png"}, {"frame", "jpg"}}) fs::remove(folder / frameFileName(name, i, extension), error);
+        fs::remove(small / frameFileName("frame", i, "jpg"), error);
+    }
+    for (const char* name : {"info.json", "thumb_00000.jpg", "images_resized", ""}) fs::remove(folder / name, error);   // folders only when nothing else is in them
+    return Failure{reason};
+}
