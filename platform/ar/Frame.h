@@ -2,6 +2,7 @@
 
 #include "core/base/Pixels.h"
 #include "core/geometry/MeshAnchors.h"
+#include "platform/ar/Raycast.h"
 #include "platform/ar/SimulatedSensor.h"
 
 #include <Eigen/Core>
@@ -14,6 +15,8 @@
 namespace ar {
 
 enum class Tracking { NotAvailable, Limited, Relocalizing, Normal };
+/// Why tracking is `Limited`.
+enum class TrackingLimit { Initializing, ExcessiveMotion, InsufficientFeatures };
 
 /// A position on earth, as a satellite receiver reports it.
 struct Location {
@@ -61,6 +64,7 @@ public:
     float exposureDuration = 0;                             ///< seconds
     float cameraGrain = 0;                                  ///< 0 to 1
     Tracking tracking = Tracking::Limited;
+    TrackingLimit limit = TrackingLimit::Initializing;      ///< while tracking is `Limited`
     bool mapped = false;                                    ///< the surroundings are known well enough for a world map
     bool recorded = false;                                  ///< was kept by an earlier recording: the next one keeps it again
     bool elsewhere = false;                                 ///< the camera didn't get here from where the last frame was
@@ -75,6 +79,9 @@ public:
     std::shared_ptr<const Pixels8> colour(int width = 0) const;
     /// Null when the frame has no depth.
     const FrameContent::Depth* depth() const;
+
+    /// The ray through a point of the colour image, given as parts of its width and height from the upper left corner.
+    RaycastQuery raycastQuery(const Eigen::Vector2f& pictureFraction, RaycastTarget target, RaycastAlignment alignment) const;
 
 private:
     mutable std::mutex mutex_;

@@ -2,6 +2,7 @@
 
 #include "core/Fusion/MarchingCubes.h"
 #include "core/geometry/Camera2.h"
+#include "platform/ar/DepthSurface.h"
 
 #include <map>
 
@@ -40,12 +41,7 @@ void SceneReconstruction::integrate(const Frame& frame) {
         const bool good = depth.data[i] >= leastDepth && depth.data[i] <= mostDepth && measured->confidence.data[i] >= 1;
         if (!good) depth.data[i] = 0;
     }
-    const Eigen::Matrix3f& k = frame.intrinsics;
-    const float sx = float(depth.width) / float(frame.imageWidth), sy = float(depth.height) / float(frame.imageHeight);
-    const float shift = frame.depthReading.throughCentres ? 0.5f : 0;
-    const CameraParameters camera{.image_width = depth.width, .image_height = depth.height, .focal_x = k(0, 0) * sx, .focal_y = k(1, 1) * sy,
-                                  .principal_x = (k(0, 2) + shift) * sx - shift, .principal_y = (k(1, 2) + shift) * sy - shift};
-    const DepthView view(depth.data.data(), camera, flipCameraAxes(frame.worldFromCamera), voxel, truncation);
+    const DepthView view(depth.data.data(), depthCamera(frame, depth.width, depth.height), flipCameraAxes(frame.worldFromCamera), voxel, truncation);
     volume_.allocate(depth, view, leastDepth, mostDepth);
     volume_.integrate(view);
 }

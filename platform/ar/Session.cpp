@@ -1,12 +1,14 @@
 #include "platform/ar/Session.h"
 
-#include "core/base/Log.h"
 #include "core/geometry/PoseFiles.h"
+#include "platform/ar/DepthSurface.h"
 #include "platform/ar/SceneReconstruction.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
+#include <algorithm>
 #include <random>
+#include <utility>
 
 namespace ar {
 namespace {
@@ -54,7 +56,8 @@ void Session::run(const Configuration& configuration, const Options& options) {
     const bool sameMap = configuration.initialWorldMap && configuration_.initialWorldMap &&
                          configuration.initialWorldMap->placeFromWorld == configuration_.initialWorldMap->placeFromWorld;
     if (!source_->failure().empty()) source_->restart();
-    if (options.resetTracking) frames_ = normalFrames_ = 0;
+    if (options.resetTracking) frames_ = normalFrames_ = 0, recovering_ = 0;
+    if (options.removeExistingAnchors) removeAnchors();
     if (configuration.initialWorldMap && (!sameMap || options.resetTracking)) relocalizing_ = true, frames_ = normalFrames_ = 0;
     if (!configuration.initialWorldMap) relocalizing_ = false;
     if (!configuration.sceneReconstruction) reconstruction_.reset();
@@ -82,7 +85,8 @@ FramePtr Session::next() {
     frame->intrinsics = moment->intrinsics, frame->projection = moment->projection;
     frame->imageWidth = moment->imageWidth, frame->imageHeight = moment->imageHeight;
     frame->exposureDuration = moment->exposureDuration, frame->cameraGrain = moment->cameraGrain;
-    frame->tracking = relocalizing_ ? Tracking::Relocalizing : frames_ < settling && !tracked ? Tracking::Limited : Tracking::Normal;
+    const bool recovers = recovering_ && recovering_--;
+    frame->tracking = relocalizing_ || recovers ? Tracking::Relocalizing : frames_ < settling && !tracked ? Tracking::Limited : Tracking::Normal;
     normalFrames_ = frame->tracking == Tracking::Normal ? normalFrames_ + 1 : 0;
     frame->mapped = normalFrames_ >= (tracked ? 1 : mapping);
     frame->recorded = moment->recorded, frame->elsewhere = moment->elsewhere, frame->hasCamera = moment->hasCamera;
@@ -93,7 +97,39 @@ FramePtr Session::next() {
         if (frame->tracking == Tracking::Normal && (frame->recorded || frames_ % reconstructEvery == 0)) reconstruction_->add(frame, !keepsPace_);
         frame->meshAnchors = reconstruction_->anchors();
     }
-    return current_ = frame;
+    const FramePtr before = std::exchange(current_, frame);
+    if (configuration_.planeDetection && frame->content->hasDepth()) surface_ = std::make_shared<DepthSurface>(*frame);
+    if (observer_ && (!before || before->tracking != frame->tracking || before->limit != frame->limit)) observer_->trackingChanged(*frame);
+    if (frame->tracking == Tracking::Normal) updateRaycasts();
+    return frame;
+}
+
+void Session::add(const Anchor& anchor) {
+    anchors_.push_back(anchor);
+    if (observer_) observer_->anchorAdded(anchor);
+}
+
+void Session::remove(const Anchor& anchor) {
+    const auto at = std::find_if(anchors_.begin(), anchors_.end(), [&](const Anchor& other) { return other.id == anchor.id; });
+    if (at == anchors_.end()) return;
+    const Anchor removed = *at;   // the observer may change the list
+    anchors_.erase(at);
+    if (observer_) observer_->anchorRemoved(removed);
+}
+
+void Session::removeAnchors() {
+    for (const Anchor& anchor : std::vector(anchors_)) remove(anchor);
+}
+
+void Session::interrupt() {
+    if (std::exchange(interrupted_, true)) return;
+    if (observer_) observer_->interrupted();
+}
+
+void Session::endInterruption() {
+    if (!std::exchange(interrupted_, false)) return;
+    recovering_ = source_->isTracked() ? 1 : recognising;
+    if (observer_) observer_->interruptionEnded();
 }
 
 std::optional<WorldMap> Session::currentWorldMap() const {

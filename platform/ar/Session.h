@@ -1,12 +1,13 @@
 #pragma once
 
-#include "platform/ar/Frame.h"
+#include "platform/ar/SessionObserver.h"
 #include "platform/ar/WorldMap.h"
 
 #include <memory>
 
 namespace ar {
 
+class DepthSurface;
 class SceneReconstruction;
 
 /// World tracking: frames with their poses in coordinates of the session's own, and what it learns of the room.
@@ -19,12 +20,12 @@ public:
     struct Configuration {
         bool sceneReconstruction = false;                ///< makes mesh anchors
         bool personSegmentation = false;
-        bool planeDetection = false;                     ///< wished for; nothing finds planes yet
+        bool planeDetection = false;                     ///< finds planes, which become anchors
         DepthReading depth = {};
         std::optional<WorldMap> initialWorldMap = {};        ///< takes up the coordinates of an earlier session
     };
     struct Options {
-        bool resetTracking = false, resetSceneReconstruction = false;
+        bool resetTracking = false, resetSceneReconstruction = false, removeExistingAnchors = false;
     };
 
     /// Whether the device's sensor can make mesh anchors. The simulated one can.
@@ -47,6 +48,25 @@ public:
     bool hasLookedAround() const { return source_->isTracked() ? frames_ > 0 : frames_ >= recognising; }
     const FramePtr& currentFrame() const { return current_; }
 
+    /// Where a ray meets a surface; nothing when none is known there.
+    std::vector<RaycastResult> raycast(const RaycastQuery& query) const;
+    /// Looks at the same spot again in later frames: `update` is called by `next`, first of all with the first hit, and
+    /// then when the surface turned out to lie elsewhere. It never comes without a result.
+    std::shared_ptr<TrackedRaycast> trackedRaycast(const RaycastQuery& query, TrackedRaycast::Update update);
+
+    void add(const Anchor& anchor);
+    void remove(const Anchor& anchor);   ///< harmless when it is gone already
+    const std::vector<Anchor>& anchors() const { return anchors_; }
+
+    /// Who hears of anchors, tracking and interruptions; null for nobody.
+    void setObserver(SessionObserver* observer) { observer_ = observer; }
+
+    /// The camera is taken away, for instance as the window was minimised: no frame comes until it is back. The session
+    /// then finds its place again.
+    void interrupt();
+    void endInterruption();
+    bool isInterrupted() const { return interrupted_; }
+
     /// At the sensor's pace, the mesh anchors follow as fast as they can. Otherwise every frame waits for them.
     void setKeepsPace(bool keepsPace) { keepsPace_ = keepsPace; }
 
@@ -60,6 +80,9 @@ public:
 private:
     static constexpr uint64_t recognising = 24;   ///< frames until a known place is recognised
 
+    void updateRaycasts();
+    void removeAnchors();
+
     std::unique_ptr<FrameSource> source_;
     Configuration configuration_;
     Eigen::Matrix4f placeFromWorld_;
@@ -67,7 +90,12 @@ private:
     std::shared_ptr<SceneReconstruction> reconstruction_;
     uint64_t frames_ = 0;        ///< since tracking began
     uint64_t normalFrames_ = 0;  ///< with good tracking
-    bool relocalizing_ = false, keepsPace_ = false;
+    uint64_t recovering_ = 0;    ///< frames until the place is found again after an interruption
+    bool relocalizing_ = false, keepsPace_ = false, interrupted_ = false;
+    std::shared_ptr<const DepthSurface> surface_;   ///< the newest
+    std::vector<Anchor> anchors_;
+    std::vector<std::weak_ptr<TrackedRaycast>> raycasts_;
+    SessionObserver* observer_ = nullptr;
 };
 
 }

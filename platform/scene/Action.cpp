@@ -2,11 +2,22 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <utility>
 
 namespace view3d {
 
 using Eigen::Matrix4f;
 using Eigen::Vector3f;
+
+static float paced(float f, Action::Pace pace) {
+    switch (pace) {
+        case Action::Even: return f;
+        case Action::EaseIn: return f * f;
+        case Action::EaseOut: return f * (2 - f);
+        case Action::Eased: return f * f * (3 - 2 * f);
+    }
+    return f;
+}
 
 /// `begin` sees the node when the action starts and returns what each step does.
 Action Action::animateFrom(double seconds, Pace pace, std::function<std::function<void(Node&, float)>(Node&)> begin) {
@@ -14,7 +25,7 @@ Action Action::animateFrom(double seconds, Pace pace, std::function<std::functio
         return [=, step = std::function<void(Node&, float)>()](Node& node, double now) mutable -> std::optional<double> {
             if (!step) step = begin(node);
             const float f = seconds > 0 ? float(std::clamp(now / seconds, 0., 1.)) : 1.f;
-            step(node, pace == Eased ? f * f * (3 - 2 * f) : f);
+            step(node, paced(f, pace));
             if (now < seconds) return {};
             return now - seconds;
         };
@@ -31,8 +42,8 @@ Action Action::call(std::function<void(Node&)> work) {
     });
 }
 
-Action Action::animate(double seconds, std::function<void(Node&, float)> step) {
-    return animateFrom(seconds, Even, [step](Node&) { return step; });
+Action Action::animate(double seconds, std::function<void(Node&, float)> step, Pace pace) {
+    return animateFrom(seconds, pace, [step](Node&) { return step; });
 }
 
 Action Action::moveTo(const Vector3f& position, double seconds, Pace pace) {
@@ -113,6 +124,21 @@ Action Action::group(std::vector<Action> actions) {
 
 Action Action::repeat(int times, const Action& action) {
     return sequence(std::vector<Action>(size_t(std::max(times, 0)), action));
+}
+
+Action Action::forever(const Action& action) {
+    return Action([=] {
+        return [=, began = 0., run = Run()](Node& node, double now) mutable -> std::optional<double> {
+            for (;;) {
+                if (!run) run = action.start();
+                const auto over = run(node, now - began);
+                if (!over) return {};
+                run = nullptr;
+                const double ended = now - *over;
+                if (std::exchange(began, ended) >= ended) return {};   // it takes no time: once for each picture
+            }
+        };
+    });
 }
 
 }

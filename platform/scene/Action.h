@@ -15,9 +15,9 @@ class Action {
 public:
     static Action wait(double seconds);
     static Action call(std::function<void(Node&)> work);
+    enum Pace { Even, EaseIn, EaseOut, Eased };   ///< slow at the beginning, at the end, at both
     /// Calls `step` with fractions from 0 to 1.
-    static Action animate(double seconds, std::function<void(Node&, float fraction)> step);
-    enum Pace { Even, Eased };   ///< eased: slow at both ends
+    static Action animate(double seconds, std::function<void(Node&, float fraction)> step, Pace pace = Even);
     static Action moveTo(const Eigen::Vector3f& position, double seconds, Pace pace = Even);
     static Action scaleTo(float scale, double seconds, Pace pace = Even);
     static Action fadeTo(float opacity, double seconds, Pace pace = Even);
@@ -27,6 +27,7 @@ public:
     static Action sequence(std::vector<Action> actions);
     static Action group(std::vector<Action> actions);   ///< all at once
     static Action repeat(int times, const Action& action);
+    static Action forever(const Action& action);
 
     /// Called with the seconds since its start; tells the seconds since its end once it ended.
     using Run = std::function<std::optional<double>(Node&, double seconds)>;

@@ -47,6 +47,7 @@ void DefaultCameraController::handle(const Gesture& gesture) {
             if (gesture.taps == 1) handleSingleTap(gesture);
             else if (gesture.taps == 2) handleDoubleTapToFocus(gesture);
             break;
+        case Gesture::Twist:
         case Gesture::Press: break;
     }
 }

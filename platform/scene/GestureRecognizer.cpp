@@ -1,6 +1,7 @@
 #include "platform/scene/GestureRecognizer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace view3d {
@@ -51,7 +52,8 @@ void GestureRecognizer::move(std::vector<Finger> fingers, double seconds) {
     if (state_ == Idle) return;
     const Grip now = grip(fingers);
     if (state_ != Dragging) {
-        if ((now.middle - start_.middle).norm() < slack && std::abs(now.spread - start_.spread) < slack / 2) return;
+        if ((now.middle - start_.middle).norm() < slack && std::abs(now.spread() - start_.spread()) < slack / 2 &&
+            (now.across - start_.across).norm() < slack) return;
         finishTap();
         end(Gesture::Cancelled, {0, 0});
         holdDue_.reset();
@@ -66,10 +68,13 @@ void GestureRecognizer::move(std::vector<Finger> fingers, double seconds) {
     if (phase == Gesture::Began) pan.at = start_.middle;
     pan.by = now.middle - before.middle;
     send_(pan);
-    if (before.spread > 0 && now.spread > 0) {
-        Gesture pinch = gesture(Gesture::Pinch, phase);
-        pinch.scale = now.spread / before.spread;
+    if (before.spread() > 0 && now.spread() > 0) {
+        Gesture pinch = gesture(Gesture::Pinch, phase), twist = gesture(Gesture::Twist, phase);
+        pinch.scale = now.spread() / before.spread();
         send_(pinch);
+        const Vector2f &a = before.across, &b = now.across;
+        twist.angle = std::atan2(a.x() * b.y() - a.y() * b.x(), a.dot(b));   // y runs down
+        send_(twist);
     }
 }
 
@@ -80,7 +85,7 @@ void GestureRecognizer::end(Gesture::Phase phase, const Vector2f& velocity) {
     Gesture pan = gesture(Gesture::Pan, phase);
     pan.velocity = velocity;
     send_(pan);
-    if (last_.spread > 0) send_(gesture(Gesture::Pinch, phase));
+    if (last_.spread() > 0) send_(gesture(Gesture::Pinch, phase)), send_(gesture(Gesture::Twist, phase));
 }
 
 void GestureRecognizer::tap(double seconds) {
@@ -127,7 +132,7 @@ Vector2f GestureRecognizer::velocity(double seconds) const {
 }
 
 GestureRecognizer::Grip GestureRecognizer::grip(const std::vector<Finger>& fingers) {
-    Grip grip{{0, 0}, fingers.size() == 2 ? (fingers[1].at - fingers[0].at).norm() : 0};
+    Grip grip{{0, 0}, fingers.size() == 2 ? Vector2f(fingers[1].at - fingers[0].at) : Vector2f(0, 0)};
     for (const Finger& finger : fingers) grip.middle += finger.at / float(fingers.size());
     return grip;
 }

@@ -11,8 +11,8 @@ namespace view3d {
 /// Turns what fingers and mouse do on a view into gestures. Whoever has the events tells it all contacts after each
 /// change, with the time in seconds on any clock; it keeps no clock itself, so a timer must call `advance` at `due`.
 ///
-/// A finger that rests becomes a Press, one that moves a Pan; moving a Press cancels it and pans. Two fingers pan and
-/// pinch at once. A finger that comes or goes ends what the others did, without a fling, and they begin anew.
+/// A finger that rests becomes a Press, one that moves a Pan; moving a Press cancels it and pans. Two fingers pan,
+/// pinch and twist at once. A finger that comes or goes ends what the others did, without a fling, and they begin anew.
 class GestureRecognizer {
 public:
     struct Finger {
@@ -50,7 +50,8 @@ private:
     /// What two-finger gestures measure.
     struct Grip {
         Eigen::Vector2f middle;
-        float spread;         ///< between two fingers; else 0
+        Eigen::Vector2f across;   ///< from the first to the second of two fingers; else 0
+        float spread() const { return across.norm(); }
     };
     struct Place {
         Eigen::Vector2f at;

@@ -158,6 +158,32 @@ std::vector<Hit> OVSCNView::hitTest(const Vector2f& point) const {
     return hits;
 }
 
+std::vector<NodePtr> OVSCNView::hitTestBoxes(const Vector2f& point) const {
+    std::vector<std::pair<float, NodePtr>> hits;
+    const Ray world = ray(point);
+    visitVisible(scene->root, Matrix4f::Identity(), 1, [&](const NodePtr& node, const Matrix4f& worldFromNode, float opacity) {
+        if (!node->geometry() || node->geometry()->bounds().empty() || opacity <= 0) return;
+        const Matrix4f nodeFromWorld = worldFromNode.inverse();
+        if (!nodeFromWorld.allFinite()) return;
+        const Vector3f origin = (nodeFromWorld * world.origin.homogeneous()).head<3>(), direction = nodeFromWorld.topLeftCorner<3, 3>() * world.direction;
+        const Box& box = node->geometry()->bounds();
+        float enters = 0, leaves = INFINITY;
+        for (int axis = 0; axis < 3; ++axis) {
+            if (direction[axis] == 0) {   // along this side: either always between the faces or never
+                if (origin[axis] < box.low[axis] || origin[axis] > box.high[axis]) return;
+                continue;
+            }
+            const float a = (box.low[axis] - origin[axis]) / direction[axis], b = (box.high[axis] - origin[axis]) / direction[axis];
+            enters = std::max(enters, std::min(a, b)), leaves = std::min(leaves, std::max(a, b));
+        }
+        if (enters <= leaves) hits.emplace_back(enters, node);
+    });
+    std::stable_sort(hits.begin(), hits.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::vector<NodePtr> nodes;
+    for (auto& [distance, node] : hits) nodes.push_back(std::move(node));
+    return nodes;
+}
+
 Touchable* OVSCNView::nearestTouchable(Node* node) {
     for (; node; node = node->parent())
         if (auto* touchable = dynamic_cast<Touchable*>(node)) return touchable;

@@ -48,6 +48,8 @@ public:
     // Touches.
     /// Every visible node with geometry under `point`, the nearest first.
     std::vector<view3d::Hit> hitTest(const Eigen::Vector2f& point) const;
+    /// Every visible node whose box lies under `point`, the nearest first: for what is small, full of holes or quickly caught.
+    std::vector<view3d::NodePtr> hitTestBoxes(const Eigen::Vector2f& point) const;
     /// The nearest node that is willing.
     std::optional<std::pair<Touchable*, view3d::Hit>> hitTestTouchable(TouchInteraction interaction, const Eigen::Vector2f& point) const;
     static Touchable* nearestTouchable(view3d::Node* node);

@@ -167,9 +167,18 @@ Box Node::worldBounds() const {
     return box;
 }
 
-void Node::run(Action action, std::function<void()> completion) {
-    actions_.push_back({action.start(), std::move(completion), {}, ++actionsMade_});
+void Node::run(const std::string& key, Action action, std::function<void()> completion) {
+    removeAction(key);
+    actions_.push_back({action.start(), std::move(completion), {}, ++actionsMade_, key});
     changed();   // the next picture moves the clock
+}
+
+bool Node::hasAction(const std::string& key) const {
+    return std::any_of(actions_.begin(), actions_.end(), [&](const Running& running) { return running.key == key; });
+}
+
+void Node::removeAction(const std::string& key) {
+    if (!key.empty()) std::erase_if(actions_, [&](const Running& running) { return running.key == key; });
 }
 
 bool Node::advance(double time) {
@@ -221,6 +230,10 @@ bool Scene::advance(double seconds) {
 }
 
 void animate(double seconds, const std::function<void()>& changes, std::function<void()> completion) {
+    animate(seconds, Action::Eased, changes, std::move(completion));
+}
+
+void animate(double seconds, Action::Pace pace, const std::function<void()>& changes, std::function<void()> completion) {
     std::map<Node*, Before> before;
     auto* outer = std::exchange(recording, &before);
     changes();
@@ -234,8 +247,8 @@ void animate(double seconds, const std::function<void()>& changes, std::function
         node->setTransform(old.transform);
         node->setOpacity(old.opacity);
         std::vector<Action> actions;
-        if (transform != old.transform) actions.push_back(Action::transformTo(transform, seconds, Action::Eased));
-        if (opacity != old.opacity) actions.push_back(Action::fadeTo(opacity, seconds, Action::Eased));
+        if (transform != old.transform) actions.push_back(Action::transformTo(transform, seconds, pace));
+        if (opacity != old.opacity) actions.push_back(Action::fadeTo(opacity, seconds, pace));
         node->run(Action::group(std::move(actions)), ended);
     }
 }

@@ -87,7 +87,12 @@ public:
     Box bounds() const;
     Box worldBounds() const;
 
-    void run(Action action, std::function<void()> completion = {});
+    void run(Action action, std::function<void()> completion = {}) { run({}, std::move(action), std::move(completion)); }
+    /// Under a key, by which it is found and ended. It takes the place of what ran under that key; the completion of an
+    /// action that was ended isn't called.
+    void run(const std::string& key, Action action, std::function<void()> completion = {});
+    bool hasAction(const std::string& key) const;
+    void removeAction(const std::string& key);
     void removeAllActions() { actions_.clear(); }
     bool hasActions() const { return !actions_.empty(); }
 
@@ -101,6 +106,7 @@ private:
         std::function<void()> completion;
         std::optional<double> began;   ///< the scene's time at its first step
         size_t number;
+        std::string key;
     };
     template <class T> void set(T& member, T value) {
         if (member == value) return;
@@ -148,6 +154,7 @@ private:
 /// `animate(0.75, [&] { camera->setPosition(p); camera->lookAt(c); });`
 /// Until the first picture the nodes keep their old values. `completion` runs at the end.
 void animate(double seconds, const std::function<void()>& changes, std::function<void()> completion = {});
+void animate(double seconds, Action::Pace pace, const std::function<void()>& changes, std::function<void()> completion = {});
 
 /// The mean; nothing for an empty list.
 std::optional<Eigen::Vector3f> centroid(const std::vector<Eigen::Vector3f>& points);

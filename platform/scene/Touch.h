@@ -13,6 +13,7 @@ struct Gesture {
         Tap,     ///< comes at once as `Began`, and as `Ended` when no second tap followed; a double tap as `Ended` alone
         Pan,
         Pinch,
+        Twist,   ///< of two fingers, beside pan and pinch
         Press,   ///< a finger that rests; `Ended` if it stayed until it lifted, `Cancelled` if it moved on
     } kind = Tap;
     enum Phase { Began, Changed, Ended, Cancelled } phase = Ended;
@@ -22,6 +23,7 @@ struct Gesture {
     Eigen::Vector2f by{0, 0};                              ///< movement since the last event
     Eigen::Vector2f velocity{0, 0};                        ///< points per second, when a pan ends
     float scale = 1;                                       ///< of a pinch, since the last event
+    float angle = 0;                                       ///< of a twist, since the last event: radians, clockwise
     bool wheel = false;                                    ///< a pinch made with the mouse wheel
 };
 

@@ -16,7 +16,7 @@ struct Hands {
     Gesture last;
     double time = 0;
     GestureRecognizer recognizer{[this](const Gesture& gesture) {
-        const char* kinds[] = {"tap", "pan", "pinch", "press"};
+        const char* kinds[] = {"tap", "pan", "pinch", "twist", "press"};
         if (gesture.kind != Gesture::Pinch || gesture.phase != Gesture::Changed) last = gesture;
         const std::string word = kinds[gesture.kind] + std::to_string(gesture.fingers) + (gesture.taps > 1 ? "double" : "") + "+.-x"[gesture.phase] + " ";
         if (!heard.ends_with(word) || gesture.phase != Gesture::Changed) heard += word;
@@ -48,7 +48,7 @@ const Case cases[] = {
     {"a second finger during a drag, then one leaves",
      [](Hands& h) { h.fingers({{7, {0, 0}}}), h.fingers({{7, {60, 0}}}), h.fingers({{7, {60, 0}}, {3, {200, 0}}}), h.fingers({{3, {240, 0}}, {7, {20, 0}}}),
                     h.fingers({{3, {240, 0}}}), h.wait(1), h.fingers({}), h.wait(1); },
-     "pan1+ pan1- pan2+ pinch2+ pan2- pinch2- "},
+     "pan1+ pan1- pan2+ pinch2+ twist2+ pan2- pinch2- twist2- "},
     {"a second mouse button, then back to the first",
      [](Hands& h) { h.mouse(1, 0), h.mouse(1, 50), h.mouse(2, 50), h.mouse(2, 90), h.mouse(1, 90), h.mouse(1, 150), h.mouse(0, 150); },
      "pan1+ pan1- pan2+ pan2- pan1+ pan1- "},
