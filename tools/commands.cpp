@@ -10,6 +10,7 @@ extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerComm
 extern const Command cropCommand, transformCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
+extern const Command footCommand;
 
 const std::vector<Command>& commands() {
     static const std::vector<Command> all{
@@ -42,6 +43,7 @@ const std::vector<Command>& commands() {
         uploadCommand,
         viewCommand,
         screenCommand,
+        footCommand,
         inspectCommand,
         loginAnswerCommand,
     };
