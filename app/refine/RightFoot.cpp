@@ -1,5 +1,6 @@
 #include "app/refine/RightFoot.h"
 
+#include "core/Fusion/DensePipeline.h"
 #include "core/base/Log.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PlyFile.h"
@@ -55,10 +56,12 @@ SimpleObjMesh capturedMesh(const Scan& scan, const Eigen::Matrix4f& modelFromCap
     return std::move(mesh.mesh);
 }
 
-/// Places the template's key points on those that were seen.
+/// Places the template's key points on those that were seen. In any room a few places look like parts of a foot. So one that
+/// doesn't fit the others goes, and there is a foot only when enough remain.
 TransformResult place(const std::vector<Keypoint3d>& keypoints, const std::vector<ScoredPoint3d>& seen) {
-    constexpr size_t firstRight = 7;
+    constexpr size_t firstRight = 7, leastPairs = 4;
     constexpr double weightOf[] = {1, 1, 1, 0.3, 0.3, 0.3, 0.3};
+    constexpr float farthestOff = 0.04f, leastScale = 0.4f, greatestScale = 1.5f;   // metres; from a small child's to any
     std::vector<Eigen::Vector3f> from, to;
     std::vector<double> weights;
     for (size_t k = 0; k < seen.size(); ++k) {
@@ -69,7 +72,42 @@ TransformResult place(const std::vector<Keypoint3d>& keypoints, const std::vecto
         to.push_back(position);
         weights.push_back(weightOf[k - firstRight] * score);
     }
-    return from.size() < 4 ? TransformResult() : PoseUtils::estimateTransform(from, to, weights);
+    while (from.size() >= leastPairs) {
+        TransformResult placed = PoseUtils::estimateTransform(from, to, weights);
+        if (!placed.success) break;
+        size_t worst = 0;
+        float off = 0;
+        for (size_t i = 0; i < from.size(); ++i)
+            if (const float one = ((placed.transform * from[i].homogeneous()).head<3>() - to[i]).norm(); one > off) worst = i, off = one;
+        const float scale = placed.transform.col(0).head<3>().norm();
+        if (off < farthestOff && scale > leastScale && scale < greatestScale) return placed;
+        from.erase(from.begin() + long(worst)), to.erase(to.begin() + long(worst)), weights.erase(weights.begin() + long(worst));
+    }
+    return {};
+}
+
+/// The surface around the placed template. Live meshes of places are far too coarse for a foot, so the saved depth is
+/// fused here once more, finely; the mesh serves where there is none.
+std::vector<float> surfaceAround(const std::vector<Eigen::Vector3d>& points, const LoadedFrames& frames, bool hasDepthOffset, const SimpleObjMesh& mesh, const Job& job) {
+    constexpr float voxel = 0.004f, reach = 0.05f;   // metres
+    Eigen::AlignedBox3f box;
+    for (const auto& point : points) box.extend(point.cast<float>());
+    const Eigen::Vector3f corner = box.min() - Eigen::Vector3f::Constant(reach);
+    const Eigen::Vector3i size = ((box.sizes() + Eigen::Vector3f::Constant(2 * reach)) / (voxel * blockEdge)).array().ceil().cast<int>() * blockEdge;
+    std::unique_ptr<kinectfusion::Pipeline> fusion;
+    for (size_t i = 0; i < frames.size() && job.report(float(i) / float(frames.size())); ++i) {
+        if (frames[i].depthPath.empty()) continue;
+        const auto saved = readDepthFrame(frames[i], 1, hasDepthOffset);
+        if (!saved) continue;
+        if (!fusion) fusion = std::make_unique<kinectfusion::Pipeline>(cameraOf(*saved), kinectfusion::GlobalConfiguration{.volume_size = size, .voxel_scale = voxel, .truncation_distance = 4 * voxel});
+        Eigen::Matrix4f pose = frames[i].camera.imagePose;
+        pose.topRightCorner<3, 1>() -= corner;
+        fusion->process_frame(saved->depth, pose);
+    }
+    if (!fusion) return mesh.positions;
+    std::vector<float> surface = marching_cubes_tsdf(fusion->volume(), {.leastWeight = 2}).vertices;
+    for (size_t i = 0; i < surface.size(); ++i) surface[i] = surface[i] * voxel + corner[long(i % 3)];
+    return surface.empty() ? mesh.positions : surface;
 }
 }
 
@@ -97,7 +135,8 @@ Result<RightFoot> findRightFoot(const Scan& scan, const Job& job) {
     const Eigen::Matrix3d turn = transform.topLeftCorner<3, 3>() / transform.col(0).head<3>().norm();
     for (auto& point : foot.points) point = (transform * point.homogeneous()).head<3>().eval();
     for (auto& normal : foot.normals) normal = (turn * normal).eval();
-    nricp_align(foot.points, foot.normals, mesh.positions, job.part(0.6f, 1));
+    const std::vector<float> surface = surfaceAround(foot.points, *frames, scan.hasDepthOffset(), mesh, job.part(0.6f, 0.8f));
+    nricp_align(foot.points, foot.normals, surface, job.part(0.8f, 1));
     if (job.cancelled()) return cancelled;
     for (auto& point : foot.points) point = (edited * point.homogeneous()).head<3>().eval();
     return foot;
