@@ -4,6 +4,7 @@
 #include "core/Fusion/Fusion.h"
 #include "core/base/Log.h"
 #include "core/geometry/PoseFiles.h"
+#include "core/ml/SaliencyModel.h"
 #include "platform/ar/CameraPicture.h"
 
 #include <Eigen/Geometry>
@@ -36,7 +37,7 @@ Eigen::Vector3f toWorld(const ar::Frame& frame, float u, float v, float depth) {
 }
 }
 
-Renderer::Renderer() = default;
+Renderer::Renderer() : saliency_([model = std::make_shared<ml::SaliencyModel>()](const Pixels8& rgb) { return model->predict(rgb); }) {}
 Renderer::~Renderer() { finish(); }
 
 void Renderer::setConfidenceThreshold(int confidence) {
@@ -247,7 +248,7 @@ void Renderer::integrateFrame(const ar::FramePtr& frame) {
         if (!depth || depth->people.empty()) return;
         hashed->setSegmentationBuffer(depth->people);
         feed(*hashed, *frame);
-    } else if (depthMaskMode() == DepthMaskModeSaliency && saliency_) {
+    } else if (depthMaskMode() == DepthMaskModeSaliency) {
         if (!isRunningSaliency_.exchange(true)) runSaliency(frame);
     } else {
         hashed->nullSaliencyBuffer();
@@ -257,10 +258,12 @@ void Renderer::integrateFrame(const ar::FramePtr& frame) {
 
 void Renderer::runSaliency(const ar::FramePtr& frame) {
     saliencyQueue_.async([this, frame] {
-        std::optional<PixelsF> map;
-        if (auto colour = frame->colour(640)) map = saliency_(resized(*colour, 320, 320));
+        const auto colour = frame->colour(ml::SaliencyModel::size);
+        Result<PixelsF> map = colour ? saliency_(*colour) : Failure{"There are no pictures to find the object in"};
         if (auto engine = ovFusion()) {   // none any more when the scan was saved meanwhile
-            if (map) engine->setSaliencyBuffer(std::move(*map));   // else the last one counts
+            auto recorder = get(recorder_);
+            if (!map && recorder && recorder->unmasked) recorder->unmasked(map.reason());
+            engine->setSaliencyBuffer(map ? std::move(*map) : PixelsF());   // never that of another picture
             feed(*engine, *frame);
         }
         isRunningSaliency_ = false;

@@ -58,9 +58,10 @@ public:
     void setMergeMesh(std::shared_ptr<Reference> mesh) { set(mergeMesh_, std::move(mesh)); }
     void setMergeCloud(std::shared_ptr<Reference> cloud) { set(mergeCloud_, std::move(cloud)); }
 
-    /// Finds the most prominent thing in a picture of 320 × 320: 1 for it, 0 for the rest.
-    /// Without it, or while it has no answer, the object mask keeps everything.
-    using Saliency = std::function<std::optional<PixelsF>(const Pixels8& rgb)>;
+    /// Finds the object that a picture is about: 0.5 and more for it, less for the rest. Called on a queue of its own.
+    /// A picture without an answer is fused whole.
+    using Saliency = std::function<Result<PixelsF>(const Pixels8& rgb)>;
+    /// By default a `SaliencyModel`.
     void setSaliency(Saliency saliency) { saliency_ = std::move(saliency); }
 
     /// Marks the start of a recording: empties the points and fades the camera image.
@@ -68,10 +69,11 @@ public:
     /// The points of the last recording, which stay in the view; null before the first.
     std::shared_ptr<PointRing> particles() const { return get(particles_); }
 
-    /// Hears what the engines take of a recording. Both are called on the drawing queue.
+    /// Hears what the engines take of a recording, on queues of the renderer.
     struct Recorder {
         std::function<void(const ar::Frame& frame, const OVFusion& engine)> fused;
         std::function<void(std::vector<ParticleUniforms> points)> sampled;
+        std::function<void(const std::string& reason)> unmasked;   ///< a frame was fused whole though only the object was wanted
     };
     void setRecorder(Recorder recorder) { set(recorder_, std::make_shared<Recorder>(std::move(recorder))); }
 

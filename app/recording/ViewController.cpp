@@ -266,6 +266,10 @@ bool ViewController::startRecording() {
             frameSaver.keepDepth(recording, frame, engine.maskedDepth({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera}));
         },
         .sampled = [this, recording = recording_](std::vector<ParticleUniforms> points) { frameSaver.keepPoints(recording, std::move(points)); },
+        .unmasked = [this, told = false](const std::string& reason) mutable {
+            if (std::exchange(told, true)) return;
+            later(0, [this, reason] { view_.showBanner("Warning", reason + ". Everything in view is captured", 4.2); });
+        },
     });
     session->run(sessionConfiguration(true), {.resetSceneReconstruction = true});
     return true;

@@ -151,6 +151,44 @@ TEST_F(Capture, HighResScanIsTrueWithinHalfAVoxel) {
     EXPECT_FALSE(controller->renderer.fusion());
 }
 
+TEST_F(Capture, ObjectMaskKeepsTheThingsOnTheTable) {
+    AppSettings::depthMaskMode.set(DepthMaskModeSaliency);
+    open(ar::simulatedSource(walk("table", 3)), ScanMode::HighRes);
+    record();
+    AppSettings::depthMaskMode.set(DepthMaskModeNone);
+    ASSERT_TRUE(screen.saved);
+    const auto scene = ar::SimulatedScene::named("table", ar::SimulatedScene::Light::Plain);
+    auto map = ar::readWorldMap(screen.saved->url / "world_map.arkit");
+    ASSERT_TRUE(map);
+    const Eigen::Matrix4f placeFromMesh = map->placeFromWorld * screen.saved->scanInfo->transformToWorldMap.inverse();
+    SimpleObjMesh mesh;
+    ASSERT_TRUE(simple_obj_load((screen.saved->url / "export.obj").c_str(), mesh));
+    size_t things = 0, room = 0;
+    for (size_t i = 0; i < mesh.positions.size(); i += 3) {
+        const Vector3f p = (placeFromMesh * Vector3f(&mesh.positions[i]).homogeneous()).head<3>();
+        things += scene->subject().exteriorDistance(p) < 0.02f, room += scene->subject().exteriorDistance(p) > 0.2f;
+    }
+    EXPECT_GT(things, 1000u);
+    EXPECT_LT(room, things / 10);
+}
+
+TEST_F(Capture, PicturesWithoutAnObjectAreFusedWhole) {
+    // Those that the mask marks nothing in add nothing; those that it can't judge must not be cut by an earlier mask.
+    AppSettings::depthMaskMode.set(DepthMaskModeSaliency);
+    int pictures = 0;
+    open(std::make_unique<Wall>(), ScanMode::HighRes);
+    controller->renderer.setSaliency([&](const Pixels8&) -> Result<PixelsF> {
+        if (++pictures > 2) return Failure{"Out of order"};
+        return PixelsF(320, 320, 1, 0.f);
+    });
+    record();
+    AppSettings::depthMaskMode.set(DepthMaskModeNone);
+    ASSERT_TRUE(screen.saved);
+    EXPECT_GT(pictures, 10);
+    EXPECT_GT(screen.saved->scanInfo->numFaces, 50);
+    EXPECT_EQ(std::count(screen.said.begin(), screen.said.end(), "Out of order. Everything in view is captured"), 1);
+}
+
 TEST_F(Capture, FlatThingSurvives) {
     for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes}) {
         open(std::make_unique<Wall>(), mode);

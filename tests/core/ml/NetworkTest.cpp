@@ -38,12 +38,12 @@ TEST(Network, RunsWhatTheProgramShips) {
 TEST(Network, SaysWhyAFileCantBeLoaded) {
     const fs::path file = fs::temp_directory_path() / "damaged.onnx";
     const std::string whole = *readFile(modelFile("feet_20k_v2"));
-    EXPECT_EQ(Network::load(file.string() + "none").reason(), "The network \"damaged.onnxnone\" is missing.");
+    EXPECT_EQ(Network::load(file.string() + "none").reason(), "The network \"damaged.onnxnone\" is missing");
     for (size_t size : {size_t(0), size_t(1000), whole.size() / 2, whole.size() - 1}) {
         ASSERT_TRUE(writeFile(file, std::string_view(whole).substr(0, size)));
         const auto network = Network::load(file);
         ASSERT_FALSE(network) << size;
-        EXPECT_EQ(network.reason(), "The network \"damaged.onnx\" can't be read.");
+        EXPECT_EQ(network.reason(), "The network \"damaged.onnx\" can't be read");
     }
     fs::remove(file);
 }
