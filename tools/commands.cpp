@@ -5,7 +5,7 @@ extern const Command weldCommand, smoothCommand, simplifyCommand, levelCommand;
 extern const Command captureCommand;
 extern const Command projectsCommand, newProjectCommand, addCommand, placeCommand, alignCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
-extern const Command textureCommand, processCommand;
+extern const Command textureCommand, processCommand, mvicpCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
 extern const Command cropCommand, transformCommand;
 extern const Command viewCommand;
@@ -31,6 +31,7 @@ const std::vector<Command>& commands() {
         refineCommand,
         textureCommand,
         processCommand,
+        mvicpCommand,
         projectsCommand,
         newProjectCommand,
         addCommand,

@@ -71,6 +71,26 @@ Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool ref
     return Failure{"The scan has no mesh to texture"};
 }
 
+/// What a run made for the scan, relative to its folder.
+std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
+    std::vector<std::string> made;
+    for (const char* name : {"export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj", "optimized_poses", "tracks.mp4"})
+        if (present(folder / name)) made.push_back(name);
+    // Photographs from a video never replace captured ones.
+    auto addPhotographs = [&](const fs::path& from) {
+        std::error_code error;
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder / from, error)) {
+            const std::string name = entry.path().filename();
+            if (name.starts_with("frame_") && entry.path().extension() == ".jpg" && !present(scan / from / name)) made.push_back(from / name);
+        }
+    };
+    addPhotographs({});
+    const char* resized = "images_resized";
+    if (present(scan / resized)) addPhotographs(resized);
+    else if (present(folder / resized)) made.push_back(resized);
+    return made;
+}
+
 double textureDuration(int64_t faces) { return std::max(std::pow(double(faces) * 0.000045, 1.19) + 2, 10.0); }
 
 constexpr float keepsAll = 0.98f;  ///< above this share nothing is simplified
@@ -121,13 +141,10 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const 
     if (!info) return info;
     if (job.cancelled()) return Failure{"Cancelled"};
 
-    std::vector<std::string> made;
-    for (const char* name : {"export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj"})
-        if (present(run->folder() / name)) made.push_back(name);
-    if (made.empty()) return Failure{"Processing made no model"};
-    const bool refined = made.front() == "export_refined.obj", textured = made.back() == "textured_output.obj";
+    const bool refined = present(run->folder() / "export_refined.obj"), textured = present(run->folder() / "textured_output.obj");
+    if (!refined && !textured) return Failure{"Processing made no model"};
     const bool shown = textured || !scan.hasTexturedModel();  // the record counts the best model
-    auto finished = run->finish(scan, made, {}, [&](ScanInfo& record) {
+    auto finished = run->finish(scan, madeIn(run->folder(), scan.url), {}, [&](ScanInfo& record) {
         if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
         if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
         if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;

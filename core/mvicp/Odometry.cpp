@@ -1,0 +1,66 @@
+#include "core/mvicp/Odometry.h"
+
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/RgbdFrames.h"
+#include "core/mvicp/CaptureFolder.h"
+#include "core/mvicp/ShownCloud.h"
+
+#include <Eigen/LU>
+#include <atomic>
+#include <open3d/camera/PinholeCameraIntrinsic.h>
+#include <open3d/geometry/PointCloud.h>
+#include <open3d/geometry/RGBDImage.h>
+#include <open3d/pipelines/odometry/Odometry.h>
+
+namespace mvicp {
+namespace {
+/// The frame's pose in the axes of the one before it.
+Result<Eigen::Matrix4f> stepBetween(const FrameData& before, const FrameData& frame, const MVICPArgs& args, const Job& job) {
+    using namespace open3d::pipelines::odometry;
+    const auto source = load_rgbd(before, -1, false, true, 1.75f), target = load_rgbd(frame, -1, false, true, 1.75f);
+    if (!source) return source.failure();
+    if (!target) return target.failure();
+    const auto lens = load_intrinsic(frame, false);
+    if (!lens) return lens.failure();
+    const OdometryOption option({20, 10, 5}, double(args.mv_odo_max_depth_diff), 0, 4);
+    const auto [found, step, information] = ComputeRGBDOdometry(**source, **target, *lens, Eigen::Matrix4d::Identity(), RGBDOdometryJacobianFromHybridTerm(), option);
+    if (!found) return Failure{"it shows too little of what the one before shows"};
+
+    std::vector<FrameData> pair{before, frame};
+    pair[0].camera.setImagePose(Eigen::Matrix4f::Identity());
+    pair[1].camera.setImagePose(step.inverse().cast<float>());
+    MVICPArgs pairwise = args;
+    pairwise.mv_random_drop = 0.5f, pairwise.translation_iters = 1, pairwise.rotation_iters = 0, pairwise.mv_icp_cutoff_dist = 0.01f;
+    constexpr int next[] = {1};
+    return run_mvicp(pair, pairwise, {.neighbourOffsets = next, .maxDepth = args.max_depth, .voxelSize = 0.0015f}, nullptr, job.part(0, 0)).back().camera.imagePose;
+}
+}
+
+Result<std::vector<FrameData>> followByOdometry(const std::vector<FrameData>& frames, const MVICPArgs& args, Observer* observer, const Job& job) {
+    std::vector<Result<Eigen::Matrix4f>> steps(frames.size(), Result<Eigen::Matrix4f>(Eigen::Matrix4f::Identity().eval()));
+    std::atomic<size_t> done = 0;
+    parallelFor(frames.size() - 1, [&](size_t i) {
+        if (job.cancelled()) return;
+        steps[i + 1] = stepBetween(frames[i], frames[i + 1], args, job);
+        job.report(float(++done) / float(frames.size()));
+    });
+    if (job.cancelled()) return Failure{"Cancelled"};
+
+    std::vector<FrameData> placed = frames;
+    for (size_t i = 1; i < placed.size(); ++i) {
+        if (!steps[i]) {
+            logLine(" ======= Failed RGBD odo ======");
+            return Failure{"\"" + frames[i].jsonPath + "\" can't be joined to the frame before: " + steps[i].reason()};
+        }
+        placed[i].camera.setImagePose(placed[i - 1].camera.imagePose * *steps[i]);
+    }
+    if (observer) {
+        std::vector<ShownFrame> shown(placed.size());
+        parallelFor(placed.size(), [&](size_t i) { shown[i] = shownFrame(int(i), placed[i].camera.imagePose, *loadCameraCloud(placed[i], args.max_depth, 0.015)); });
+        observer->show(std::move(shown));
+    }
+    return placed;
+}
+
+}

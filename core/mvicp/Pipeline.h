@@ -1,0 +1,31 @@
+#pragma once
+
+#include "core/base/Job.h"
+#include "core/geometry/SaveAnchorReturnInfo.h"
+#include "core/mvicp/MVICPArgs.h"
+#include "core/mvicp/Observer.h"
+
+#include <filesystem>
+
+/// One run from the front camera's files in `scan` to a textured model. It writes into `output` alone: the frames' records
+/// with their poses ("optimized_poses"), "export_refined.obj", the textured model, and where the options or the scan ask
+/// for them "tracks.mp4" and the photographs of the video.
+struct MVICPRun {
+    std::filesystem::path scan, output;
+    MVICPArgs args;
+    mvicp::Observer* observer = nullptr;   ///< hears of the run when the options say so
+};
+
+// The counts are those of the textured model. Without one `success` is 0 and the job tells why.
+
+/// Follows points through the photographs, measures how far frames lie apart, and lets all depth settle.
+SaveAnchorReturnInfo mvicp_run_all(const MVICPRun& run, const Job& job = {});
+/// Lets all depth settle, twice. For a camera that hardly left its place.
+SaveAnchorReturnInfo mvicp_run_fragments(const MVICPRun& run, const Job& job = {});
+/// Follows the camera from frame to frame, and lets all depth settle.
+SaveAnchorReturnInfo mvicp_run_odometry(const MVICPRun& run, const Job& job = {});
+/// There is no way to merge yet: always fails.
+SaveAnchorReturnInfo run_merging(const MVICPRun& run, const Job& job = {});
+
+/// The one that the options name.
+SaveAnchorReturnInfo runMultiViewIcp(const MVICPRun& run, const Job& job = {});
