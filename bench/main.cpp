@@ -14,6 +14,7 @@ extern const Benchmark livePicture;
 extern const Benchmark captureAtPace;
 extern const Benchmark matchingFeatures;
 extern const Benchmark meshFiles;
+extern const Benchmark multiViewIcp;
 extern const Benchmark photoPoses;
 extern const Benchmark poses;
 extern const Benchmark projectScreens;
@@ -38,6 +39,7 @@ const std::vector<Benchmark>& benchmarks() {
         poses,
         projectScreens,
         photoPoses,
+        multiViewIcp,
         refusion,
         sceneDrawing,
         screensBenchmark,

@@ -170,8 +170,9 @@ Frames settle(const Frames& frames, const MVICPArgs& args, Observer* observer, S
 SaveAnchorReturnInfo mvicp_run_all(const MVICPRun& run, const Job& job) {
     return runPipeline(run, job, [&](Frames frames, Observer* observer, StageTimes& times) {
         const Tracks tracks = times.time("keypoint_tracking", [&] { return run_sequential_track(frames, run.args, {}, job.part(0.1f, 0.25f)); });
+        if (run.args.render_tracks_video)
+            if (auto drawn = render_tracks_video(frames, tracks, run.output / "tracks.mp4", tracksVideoRate, job); !drawn) job.note("No video of the tracks: " + drawn.reason());
         stopIfCancelled(job);
-        if (run.args.render_tracks_video) orStop(render_tracks_video(frames, tracks, run.output / "tracks.mp4", tracksVideoRate, job));
         const auto points = times.time("convert_keypoints_to_world", [&] { return convert_keypoints_to_world(frames, tracks.image_keypoints); });
         job.report(0.35f);
         const RelativeOffsets offsets = [&] {

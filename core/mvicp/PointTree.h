@@ -3,11 +3,12 @@
 #include <Eigen/Core>
 #include <nanoflann.hpp>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace mvicp {
 
-/// Finds the nearest of some points. Refers to the caller's list, which must stay as it is and hold at least one.
+/// Finds the nearest of some points. Refers to the caller's points, which must stay as they are, at least one.
 /// Any number of threads may ask at once.
 template <class Vector>
 class KDTreeVectorOfVectorsAdaptor {
@@ -16,7 +17,7 @@ public:
     using Scalar = typename Vector::Scalar;
     using Found = std::vector<std::pair<uint32_t, Scalar>>;   ///< places in the list with squared distances
 
-    explicit KDTreeVectorOfVectorsAdaptor(const std::vector<Vector>& points, size_t leafSize = 10)
+    explicit KDTreeVectorOfVectorsAdaptor(std::span<const Vector> points, size_t leafSize = 10)
         : points_(points), index_(dimensions, *this, nanoflann::KDTreeSingleIndexAdaptorParams(leafSize)) {}
     KDTreeVectorOfVectorsAdaptor(const KDTreeVectorOfVectorsAdaptor&) = delete;
 
@@ -47,7 +48,7 @@ public:
     bool kdtree_get_bbox(Box&) const { return false; }
 
 private:
-    const std::vector<Vector>& points_;
+    std::span<const Vector> points_;
     nanoflann::KDTreeSingleIndexAdaptor<nanoflann::L2_Simple_Adaptor<Scalar, KDTreeVectorOfVectorsAdaptor>, KDTreeVectorOfVectorsAdaptor, dimensions, uint32_t> index_;
 };
 
