@@ -93,7 +93,7 @@ void main() {
     float shade = 0.35 + 0.75 * pow(abs(normalize(viewNormal).z), 1.5);
     base = vec4((vec3(line) + color.rgb * shade * tint) / max(line + tint, 1e-4), line + tint);
 #elif BANDS
-    base *= pow((1 + sin(0.4 + 3.7 * parameters.x + 15 * modelPosition.z)) / 2, 8);
+    base.a *= pow((1 + sin(0.4 + 3.7 * parameters.x + 15 * modelPosition.z)) / 2, 8);
 #endif
 
 #if LIT

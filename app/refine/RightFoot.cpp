@@ -130,14 +130,17 @@ Result<RightFoot> findRightFoot(const Scan& scan, const Job& job) {
     const TransformResult placed = place(model->keypoints, seen);
     if (!placed.success) return notFound;
 
-    RightFoot foot{modelFromCaptured * placed.transform, model->cloud.points, model->cloud.normals};
-    const Eigen::Matrix4d transform = placed.transform.cast<double>(), edited = modelFromCaptured.cast<double>();
-    const Eigen::Matrix3d turn = transform.topLeftCorner<3, 3>() / transform.col(0).head<3>().norm();
-    for (auto& point : foot.points) point = (transform * point.homogeneous()).head<3>().eval();
-    for (auto& normal : foot.normals) normal = (turn * normal).eval();
+    RightFoot foot{Eigen::Matrix4f::Identity(), model->cloud.points};
+    foot.applyTransform(placed.transform);
+    std::vector<Eigen::Vector3d> normals = model->cloud.normals;
+    for (auto& normal : normals) normal = (placed.transform.topLeftCorner<3, 3>().cast<double>() * normal).normalized().eval();
     const std::vector<float> surface = surfaceAround(foot.points, *frames, scan.hasDepthOffset(), mesh, job.part(0.6f, 0.8f));
-    nricp_align(foot.points, foot.normals, surface, job.part(0.8f, 1));
+    nricp_align(foot.points, normals, surface, job.part(0.8f, 1));
     if (job.cancelled()) return cancelled;
-    for (auto& point : foot.points) point = (edited * point.homogeneous()).head<3>().eval();
     return foot;
+}
+
+void RightFoot::applyTransform(const Eigen::Matrix4f& transform) {
+    worldFromTemplate = transform * worldFromTemplate;
+    for (auto& point : points) point = (transform.cast<double>() * point.homogeneous()).head<3>().eval();
 }

@@ -31,6 +31,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
 
         {.section = "Measure", .displayName = "Level Floor", .thumbName = "align-bottom", .toolDetail = "Stand the scan upright on its floor",
          .run = [](Viewer& viewer) { viewer.showLevelFloorTool(); }, .offered = hasMesh},
+        {.section = "Measure", .displayName = "Find Right Foot", .thumbName = "footprints", .toolDetail = "Its length, from heel to toes",
+         .run = [](Viewer& viewer) { viewer.findRightFoot(); }, .offered = hasFrames},
 
         {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
          .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},

@@ -170,6 +170,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         vizMode_ = loaded.model->colored() ? MeshVizMode::textured : MeshVizMode::untextured;
         wireframe_ = false;
         pictures_ = 0;
+        removeFoot();   // the new model may lie elsewhere
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
@@ -236,6 +237,7 @@ void MeshViewController::show(std::shared_ptr<Model> model) {
     groundNode_->setRenderingOrder(model_->ground.renderingOrder);
     sceneView.scene->root->addChild(groundNode_);
     sceneView.scene->root->addChild(modelNode_);
+    if (footNode_) modelNode_->setOpacity(0.5f);
     applyVizMode();
 }
 

@@ -13,6 +13,7 @@
 #include <functional>
 #include <memory>
 
+struct RightFoot;
 struct ScanMove;
 
 /// The scan viewer: one scan's best model with its display modes, its box, measurements and actions.
@@ -106,6 +107,11 @@ public:
     void revertMesh();
     void deleteTexturedMesh();
 
+    // --- the foot (FootRun.cpp) ---
+    /// Finds a right foot in the photographs, shows the template that was bent onto it and measures it from heel to toes.
+    void findRightFoot();
+    const view3d::NodePtr& footNode() const { return footNode_; }   ///< null without one
+
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
     void startMeasuring();
@@ -153,6 +159,9 @@ private:
     void goBack(const QString& action, const QString& question, Result<void> (Scan::*change)());
     double estimatedTextureDuration() const;  ///< seconds
     void save();
+    void showFoot(RightFoot foot);
+    void removeFoot();
+    void showMeasureTool(const Eigen::Vector3f& start, const Eigen::Vector3f& end);
 
     std::shared_ptr<Scan> currentScan_;
     std::shared_ptr<Model> model_;            ///< what is shown, until `version_` of its file changes
@@ -168,4 +177,6 @@ private:
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
+    view3d::NodePtr footNode_;
+    std::optional<LineSegmentMeasurement> currentMeasure_;   ///< the foot's, among the others
 };
