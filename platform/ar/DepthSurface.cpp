@@ -4,6 +4,7 @@
 
 #include <Eigen/Eigenvalues>
 #include <Eigen/Geometry>
+#include <climits>
 #include <cmath>
 
 namespace ar {
@@ -11,7 +12,8 @@ namespace {
 using Eigen::Vector2i;
 using Eigen::Vector3f;
 
-constexpr int reach = 9;                                  // pixels around the middle of a patch
+constexpr int inner = 3, reach = 9;                       // pixels around the middle of a patch
+constexpr float tilt = 10 * float(M_PI) / 180, noise = 5 * float(M_PI) / 180;
 constexpr float outlier = 0.02f;                          // metres from the plane
 constexpr float leastDepth = 0.1f, mostDepth = 10;        // metres
 constexpr float sameSpot = 0.1f;                          // metres between a known point and what is seen there
@@ -23,6 +25,29 @@ CameraParameters depthCamera(const Frame& frame, int width, int height) {
     const float shift = frame.depthReading.throughCentres ? 0.5f : 0;
     return {.image_width = width, .image_height = height, .focal_x = k(0, 0) * sx, .focal_y = k(1, 1) * sy,
             .principal_x = (k(0, 2) + shift) * sx - shift, .principal_y = (k(1, 2) + shift) * sy - shift};
+}
+
+bool isAligned(const Vector3f& normal, RaycastAlignment alignment) {
+    return alignment == RaycastAlignment::Any || (alignment == RaycastAlignment::Horizontal ? normal.y() >= std::cos(tilt) : std::abs(normal.y()) <= std::sin(tilt));
+}
+
+Vector3f leveled(const Vector3f& normal) {
+    if (std::abs(normal.y()) >= std::cos(noise)) return {0, std::copysign(1.f, normal.y()), 0};
+    if (std::abs(normal.y()) <= std::sin(noise)) return Vector3f(normal.x(), 0, normal.z()).normalized();
+    return normal;
+}
+
+Eigen::Matrix4f surfaceAxes(const Vector3f& point, const Vector3f& normal, const Vector3f& direction) {
+    Vector3f heading = Vector3f::UnitY();
+    if (std::abs(normal.y()) > 0.7f) {
+        heading = {direction.x(), 0, direction.z()};
+        if (heading.norm() < 0.01f * direction.norm()) heading = -Vector3f::UnitZ();   // straight down
+    }
+    Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
+    const Vector3f back = -(heading - heading.dot(normal) * normal).normalized();
+    transform.col(0).head<3>() = normal.cross(back), transform.col(1).head<3>() = normal;
+    transform.col(2).head<3>() = back, transform.col(3).head<3>() = point;
+    return transform;
 }
 
 DepthSurface::DepthSurface(const Frame& frame) : worldFromImage_(flipCameraAxes(frame.worldFromCamera)) {
@@ -46,27 +71,40 @@ std::optional<Vector2i> DepthSurface::pixel(const Vector3f& point) const {
     return Vector2i(int(std::lround(x)), int(std::lround(y)));
 }
 
-/// In image axes. The second fit leaves out what doesn't lie on the first one.
+/// Where nothing was measured, the nearest depth counts.
+float DepthSurface::metresAt(Vector2i middle) const {
+    float metres = 0;
+    int nearest = INT_MAX;
+    for (int y = std::max(middle.y() - inner, 0); y <= std::min(middle.y() + inner, metres_.height - 1); ++y)
+        for (int x = std::max(middle.x() - inner, 0); x <= std::min(middle.x() + inner, metres_.width - 1); ++x)
+            if (const int away = (Vector2i(x, y) - middle).squaredNorm(); metres_.at(x, y) > 0 && away < nearest) nearest = away, metres = metres_.at(x, y);
+    return metres;
+}
+
+/// In image axes. Begins with the plane of the few pixels in the middle, so that an edge close by doesn't tilt it.
 std::optional<DepthSurface::Hit> DepthSurface::planeAround(Vector2i middle) const {
-    std::array<Vector3f, size_t((2 * reach + 1) * (2 * reach + 1))> points;
-    size_t count = 0;
-    for (int y = std::max(middle.y() - reach, 0); y <= std::min(middle.y() + reach, metres_.height - 1); ++y)
-        for (int x = std::max(middle.x() - reach, 0); x <= std::min(middle.x() + reach, metres_.width - 1); ++x)
-            if (const float z = metres_.at(x, y); z > 0)
-                points[count++] = {(float(x) - camera_.principal_x) / camera_.focal_x * z, (float(y) - camera_.principal_y) / camera_.focal_y * z, z};
-    std::optional<Hit> plane;
-    for (int round = 0; round < 2; ++round) {
-        Vector3f sum = Vector3f::Zero();
+    struct Sums {
+        Vector3f points = Vector3f::Zero();
         Eigen::Matrix3f products = Eigen::Matrix3f::Zero();
-        int used = 0;
-        for (size_t i = 0; i < count; ++i) {
-            if (plane && std::abs((points[i] - plane->point).dot(plane->normal)) > outlier) continue;
-            sum += points[i], products += points[i] * points[i].transpose(), ++used;
-        }
-        if (used < 20) return {};
-        const Vector3f mean = sum / float(used);
+        int count = 0;
+    };
+    const float centre = metresAt(middle), sameSide = 0.02f + 0.015f * centre * centre;   // not beyond an edge
+    if (!(centre > 0)) return {};
+    std::optional<Hit> plane;
+    for (const int around : {inner, reach, reach}) {
+        Sums sums;
+        for (int y = std::max(middle.y() - around, 0); y <= std::min(middle.y() + around, metres_.height - 1); ++y)
+            for (int x = std::max(middle.x() - around, 0); x <= std::min(middle.x() + around, metres_.width - 1); ++x) {
+                const float z = metres_.at(x, y);
+                if (!(z > 0) || (!plane && std::abs(z - centre) > sameSide)) continue;
+                const Vector3f point((float(x) - camera_.principal_x) / camera_.focal_x * z, (float(y) - camera_.principal_y) / camera_.focal_y * z, z);
+                if (plane && std::abs((point - plane->point).dot(plane->normal)) > outlier) continue;
+                sums.points += point, sums.products += point * point.transpose(), ++sums.count;
+            }
+        if (sums.count < 12) return {};
+        const Vector3f mean = sums.points / float(sums.count);
         Eigen::SelfAdjointEigenSolver<Eigen::Matrix3f> axes;
-        axes.computeDirect(products / float(used) - mean * mean.transpose());
+        axes.computeDirect(sums.products / float(sums.count) - mean * mean.transpose());
         plane = Hit{mean, axes.eigenvectors().col(0)};
     }
     if (plane->normal.dot(plane->point) > 0) plane->normal *= -1;
@@ -118,7 +156,7 @@ std::optional<DepthSurface::Hit> DepthSurface::hitNear(const Vector3f& point, co
     if (empty()) return {};
     const Vector3f expected = line(point, direction).origin;
     const auto at = pixel(expected);
-    if (!at || std::abs(metres_.at(at->x(), at->y()) - expected.z()) > sameSpot) return {};
+    if (!at || std::abs(metresAt(*at) - expected.z()) > sameSpot) return {};
     const auto hit = meet(line(origin, direction), *at);
     return hit && (hit->point - point).norm() < 2 * sameSpot ? hit : std::nullopt;
 }

@@ -8,6 +8,13 @@ namespace ar {
 /// The camera of a frame's depth image, with image axes.
 CameraParameters depthCamera(const Frame& frame, int width, int height);
 
+/// Whether a surface with this normal counts as that: within 10°. Nothing stands on a ceiling, so it isn't horizontal.
+bool isAligned(const Eigen::Vector3f& normal, RaycastAlignment alignment);
+/// A normal that is level or upright but for the noise of a small patch becomes exactly that: gravity is known well.
+Eigen::Vector3f leveled(const Eigen::Vector3f& normal);
+/// World from surface: y along the normal. On a floor -z heads as `direction` does, on a wall it points up.
+Eigen::Matrix4f surfaceAxes(const Eigen::Vector3f& point, const Eigen::Vector3f& normal, const Eigen::Vector3f& direction);
+
 /// What the depth sensor saw in one frame, for rays to meet. Coordinates are the session's world.
 class DepthSurface {
 public:
@@ -34,6 +41,7 @@ private:
     };
     Line line(const Eigen::Vector3f& origin, const Eigen::Vector3f& direction) const;
     std::optional<Eigen::Vector2i> pixel(const Eigen::Vector3f& point) const;
+    float metresAt(Eigen::Vector2i pixel) const;
     std::optional<Hit> planeAround(Eigen::Vector2i pixel) const;
     std::optional<Hit> meet(const Line& line, Eigen::Vector2i pixel) const;
 

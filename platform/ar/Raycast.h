@@ -14,6 +14,7 @@ namespace ar {
 struct Plane {
     bool horizontal = true;                                   ///< else vertical
     Eigen::Vector2f extent = Eigen::Vector2f::Zero();         ///< metres along the anchor's x and z axes
+    float weight = 0;                                         ///< the more, the better it is known
 };
 
 /// A place in the session's world that stays known. The same anchor keeps its `id` while the rest is improved.
@@ -34,7 +35,7 @@ enum class RaycastTarget {
 };
 enum class RaycastAlignment { Horizontal, Vertical, Any };
 
-/// A ray in the session's world. A surface counts as horizontal or vertical within 10°.
+/// A ray in the session's world. A surface counts as horizontal or vertical within 10°; a ceiling is neither.
 struct RaycastQuery {
     Eigen::Vector3f origin, direction;
     RaycastTarget target = RaycastTarget::EstimatedPlane;
@@ -48,7 +49,7 @@ struct RaycastResult {
     std::optional<Anchor> anchor;   ///< the plane that was hit
 };
 
-/// Follows the surface that a ray met, while further frames show it better. Ends with `stop`, or when nobody holds it.
+/// Follows the surface that a ray met up and down, while further frames show it better. Ends with `stop`, or when nobody holds it.
 class TrackedRaycast {
 public:
     using Update = std::function<void(const std::vector<RaycastResult>&)>;

@@ -1,8 +1,8 @@
 #include "platform/ar/Session.h"
 
 #include "core/geometry/PoseFiles.h"
-#include "platform/ar/DepthSurface.h"
 #include "platform/ar/SceneReconstruction.h"
+#include "platform/ar/SurfaceFinder.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
@@ -65,6 +65,8 @@ void Session::run(const Configuration& configuration, const Options& options) {
         reconstruction_ = std::make_shared<SceneReconstruction>();
         if (current_ && current_->recorded && current_->tracking == Tracking::Normal && !relocalizing_) reconstruction_->add(current_, !keepsPace_);
     }
+    if (!configuration.planeDetection) surfaces_.reset(), surface_.reset();
+    else if (!surfaces_) surfaces_ = std::make_unique<SurfaceFinder>();
     configuration_ = configuration;
 }
 
@@ -77,6 +79,7 @@ FramePtr Session::next() {
         placeFromWorld_ = configuration_.initialWorldMap->placeFromWorld;
         relocalizing_ = false;
         if (reconstruction_) reconstruction_ = std::make_shared<SceneReconstruction>();   // the old one lies elsewhere
+        if (surfaces_) surfaces_ = std::make_unique<SurfaceFinder>(), surface_.reset();
     }
     auto frame = std::make_shared<Frame>();
     frame->time = moment->time;
@@ -98,10 +101,34 @@ FramePtr Session::next() {
         frame->meshAnchors = reconstruction_->anchors();
     }
     const FramePtr before = std::exchange(current_, frame);
-    if (configuration_.planeDetection && frame->content->hasDepth()) surface_ = std::make_shared<DepthSurface>(*frame);
     if (observer_ && (!before || before->tracking != frame->tracking || before->limit != frame->limit)) observer_->trackingChanged(*frame);
-    if (frame->tracking == Tracking::Normal) updateRaycasts();
+    if (surfaces_ && frame->tracking == Tracking::Normal) findSurfaces(frame);
     return frame;
+}
+
+void Session::findSurfaces(const FramePtr& frame) {
+    surfaces_->add(frame, !keepsPace_);
+    updatePlanes();
+    const auto before = std::exchange(surface_, surfaces_->surface());
+    if (surface_ != before) updateRaycasts();
+}
+
+/// What is seen again makes its anchor better, and may show that two anchors are one.
+void Session::updatePlanes() {
+    for (const SeenPlane& plane : surfaces_->takePlanes()) {
+        auto known = std::find_if(anchors_.begin(), anchors_.end(), [&](const Anchor& anchor) { return isSame(anchor, plane); });
+        if (known == anchors_.end()) {
+            add(anchorOf(plane));
+            continue;
+        }
+        Anchor better = merged(*known, plane);
+        const auto other = std::find_if(known + 1, anchors_.end(), [&](const Anchor& anchor) { return anchor.plane && isSame(better, asSeen(anchor)); });
+        const std::optional<Anchor> absorbed = other != anchors_.end() ? std::optional(*other) : std::nullopt;
+        if (absorbed) better = merged(better, asSeen(*absorbed));
+        *known = better;
+        if (observer_) observer_->anchorUpdated(better);
+        if (absorbed) remove(*absorbed);
+    }
 }
 
 void Session::add(const Anchor& anchor) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/ar/DepthSurface.h"
 #include "platform/ar/SessionObserver.h"
 #include "platform/ar/WorldMap.h"
 
@@ -7,8 +8,8 @@
 
 namespace ar {
 
-class DepthSurface;
 class SceneReconstruction;
+class SurfaceFinder;
 
 /// World tracking: frames with their poses in coordinates of the session's own, and what it learns of the room.
 ///     ar::Session session(ar::simulatedSource({.scene = ar::SimulatedScene::named("room")}));
@@ -80,6 +81,9 @@ public:
 private:
     static constexpr uint64_t recognising = 24;   ///< frames until a known place is recognised
 
+    void findSurfaces(const FramePtr& frame);
+    void updatePlanes();
+    std::optional<RaycastResult> answer(const RaycastQuery& query, const DepthSurface::Hit& hit) const;
     void updateRaycasts();
     void removeAnchors();
 
@@ -92,6 +96,7 @@ private:
     uint64_t normalFrames_ = 0;  ///< with good tracking
     uint64_t recovering_ = 0;    ///< frames until the place is found again after an interruption
     bool relocalizing_ = false, keepsPace_ = false, interrupted_ = false;
+    std::unique_ptr<SurfaceFinder> surfaces_;
     std::shared_ptr<const DepthSurface> surface_;   ///< the newest
     std::vector<Anchor> anchors_;
     std::vector<std::weak_ptr<TrackedRaycast>> raycasts_;
