@@ -64,7 +64,8 @@ Result<SavedRecording> finishRecording(const std::filesystem::path& scanFolder, 
 /// The folders of recordings that wait for `finishRecording`: in the documents folder, and in the projects there.
 std::vector<std::filesystem::path> interruptedRecordings();
 
-/// Means of about 15 of the frames' positions on earth, for the scan's record.
+/// The mean of about 15 of the frames' positions on earth, for the scan's record. Those of 100 m accuracy and worse count
+/// only where there are no better ones.
 void fillScanInfoFromFrames(ScanInfo& info, const std::vector<CameraFrame>& frames);
 
 }

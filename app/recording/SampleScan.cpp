@@ -1,5 +1,6 @@
 #include "app/recording/SampleScan.h"
 
+#include "app/recording/Recording.h"
 #include "app/storage/FrameFiles.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -150,7 +151,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         record.exposureDuration = camera.exposure(uint32_t(i)) / 60;
         if (gps && i % 5 == 0) {
             record.hasGPS = true;
-            const ar::Location fix = ar::simulatedLocation(pose.block<3, 1>(0, 3), time);
+            const ar::Location fix = receiver.fix(pose.block<3, 1>(0, 3), time);
             record.latitude = fix.latitude, record.longitude = fix.longitude, record.altitude = fix.altitude;
             record.horizontalAccuracy = fix.horizontalAccuracy, record.verticalAccuracy = fix.verticalAccuracy;
             record.gpsTime = fix.time;
@@ -175,7 +176,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
             info.numFaces = info.numFaces_orig = int64_t(mesh.numFaces());
             info.numImages = frames;
             info.captureMode = ScanMode::LowRes;
-            if (gps && !records.empty()) info.gpsLatitude = records[0].latitude, info.gpsLongitude = records[0].longitude, info.gpsAltitude = records[0].altitude;
+            capture::fillScanInfoFromFrames(info, records);
             scan->scanInfo = info;
             check(scan->saveScanInfo());
         } else if (reason.empty()) {

@@ -20,6 +20,7 @@ struct SampleScan {
     /// The offset that fades out is the one that the default re-fusion takes off in full.
     ar::SimulatedSensor::Options sensor{.offset = ar::SimulatedSensor::Offset::Fading};
     bool gps = false;                 ///< the setting "tagGpsDuringScan"
+    ar::Receiver receiver = {};
     float meshSpacing = 0.045f;
     /// The sensor loses its way: the records tell poses that wander off slowly, in the end by `drift` metres
     /// and, round the middle of the scene, `driftAngle` degrees. All else stays true to the scene.

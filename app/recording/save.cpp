@@ -6,6 +6,7 @@
 #include "app/storage/Project.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/GpsAlignment.h"
 #include "core/geometry/MeshAnchors.h"
 #include "core/geometry/MinimumBox.h"
 #include "core/geometry/ObjText.h"
@@ -45,14 +46,17 @@ struct NewScan {
 }
 
 void fillScanInfoFromFrames(ScanInfo& info, const std::vector<CameraFrame>& frames) {
-    std::vector<const CameraFrame*> tagged;
-    for (const CameraFrame& frame : frames) if (frame.hasGPS) tagged.push_back(&frame);
-    if (tagged.empty()) return;
-    const size_t step = tagged.size() < 15 ? 1 : tagged.size() / 15;
-    double latitude = 0, longitude = 0, altitude = 0, count = 0;
-    for (size_t i = 0; i < tagged.size(); i += step, ++count)
-        latitude += tagged[i]->latitude, longitude += tagged[i]->longitude, altitude += tagged[i]->altitude;
-    info.gpsLatitude = latitude / count, info.gpsLongitude = longitude / count, info.gpsAltitude = altitude / count;
+    std::vector<GeodeticPosition> good, poor;
+    for (const CameraFrame& frame : frames) {
+        const GeodeticPosition place{frame.latitude, frame.longitude, frame.altitude};
+        if (frame.hasGPS && isGpsFix(place, frame.horizontalAccuracy)) (frame.horizontalAccuracy < 100 ? good : poor).push_back(place);
+    }
+    const std::vector<GeodeticPosition>& all = good.empty() ? poor : good;
+    if (all.empty()) return;
+    std::vector<GeodeticPosition> some;
+    for (size_t i = 0; i < all.size(); i += std::max<size_t>(all.size() / 15, 1)) some.push_back(all[i]);
+    const GeodeticPosition mean = meanPosition(some);
+    info.gpsLatitude = mean.latitude, info.gpsLongitude = mean.longitude, info.gpsAltitude = mean.height;
 }
 
 namespace {

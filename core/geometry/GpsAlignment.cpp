@@ -1,11 +1,15 @@
 #include "core/geometry/GpsAlignment.h"
 
 #include "core/base/Log.h"
+#include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
-#include "core/geometry/PoseFiles.h"
 
 #include <ceres/ceres.h>
+#include <algorithm>
 #include <cmath>
+#include <complex>
+#include <filesystem>
+#include <nlohmann/json.hpp>
 #include <numbers>
 
 using Eigen::Matrix4d, Eigen::Vector3d;
@@ -16,14 +20,6 @@ constexpr double radians = std::numbers::pi / 180, degrees = 57.29577951308232;
 // Of the ellipsoid WGS 84.
 constexpr double a = 6378137;
 constexpr double e2 = 0.00669437999014;
-
-struct LocalAxes { Vector3d east, north, up; };
-
-LocalAxes axesAt(double latitude, double longitude) {
-    const double sinLat = std::sin(latitude * radians), cosLat = std::cos(latitude * radians);
-    const double sinLon = std::sin(longitude * radians), cosLon = std::cos(longitude * radians);
-    return {{-sinLon, cosLon, 0}, {-sinLat * cosLon, -sinLat * sinLon, cosLat}, {cosLat * cosLon, cosLat * sinLon, sinLat}};
-}
 
 /// A point of the path, turned by parameters[3] about the vertical through the path's centre and then moved.
 Vector3d moved(const Vector3d& center, const Vector3d& point, const double* parameters) {
@@ -40,6 +36,12 @@ struct PointCloudError {
         return true;
     }
 };
+}
+
+LocalAxes::LocalAxes(double latitude, double longitude) {
+    const double sinLat = std::sin(latitude * radians), cosLat = std::cos(latitude * radians);
+    const double sinLon = std::sin(longitude * radians), cosLon = std::cos(longitude * radians);
+    east = {-sinLon, cosLon, 0}, north = {-sinLat * cosLon, -sinLat * sinLon, cosLat}, up = {cosLat * cosLon, cosLat * sinLon, sinLat};
 }
 
 Vector3d geodetic_to_ecef(double latitude, double longitude, double height) {
@@ -67,12 +69,57 @@ bool ecef_to_geodetic(const Vector3d& ecef, GeodeticPosition& position) {
     return true;
 }
 
+bool isGpsFix(const GeodeticPosition& position, double horizontalAccuracy) {
+    return std::abs(position.latitude) <= 90 && std::abs(position.longitude) <= 180 && std::isfinite(position.height) && horizontalAccuracy >= 0;
+}
+
+GeodeticPosition meanPosition(const std::vector<GeodeticPosition>& places) {
+    GeodeticPosition sum;
+    for (const GeodeticPosition& place : places) {
+        sum.latitude += place.latitude, sum.height += place.height;
+        sum.longitude += std::remainder(place.longitude - places[0].longitude, 360);
+    }
+    const double count = double(places.size());
+    return {sum.latitude / count, std::remainder(places[0].longitude + sum.longitude / count, 360), sum.height / count};
+}
+
+namespace {
+/// A path and its fixes seen from above, each around its centre.
+struct Plan {
+    Vector3d pathCentre, targetCentre;
+    std::complex<double> product = 0;   ///< its angle is the best turn
+    double pathNorm = 0, targetNorm = 0;
+
+    Plan(const std::vector<Vector3d>& path, const std::vector<Vector3d>& targets) {
+        const auto centreOf = [](const std::vector<Vector3d>& points) {
+            Vector3d sum = Vector3d::Zero();
+            for (const Vector3d& point : points) sum += point;
+            return Vector3d(sum / double(points.size()));
+        };
+        pathCentre = centreOf(path), targetCentre = centreOf(targets);
+        for (size_t i = 0; i < path.size(); ++i) {
+            const Vector3d p = path[i] - pathCentre, t = targets[i] - targetCentre;
+            const std::complex<double> from(p.x(), p.y()), to(t.x(), t.y());
+            product += std::conj(from) * to;
+            pathNorm += std::norm(from), targetNorm += std::norm(to);
+        }
+        pathNorm = std::sqrt(pathNorm), targetNorm = std::sqrt(targetNorm);
+    }
+    /// Whether the fixes show the path's shape and size, rather than the receiver's drift.
+    bool isAlike() const {
+        return std::abs(product) >= 0.75 * pathNorm * targetNorm && pathNorm > 0 && targetNorm <= 1.6 * pathNorm && pathNorm <= 1.6 * targetNorm;
+    }
+};
+}
+
 Matrix4d fit_path_to_gps(const std::vector<Vector3d>& path, const std::vector<Vector3d>& targets, const std::vector<double>& weights) {
-    Vector3d center = Vector3d::Zero();
-    for (const Vector3d& point : path) center += point / double(path.size());
+    // The refinement only finds the turn from near it.
+    const Plan plan(path, targets);
+    const Vector3d& center = plan.pathCentre;
+    double parameters[4] = {0, 0, 0, std::arg(plan.product)};
+    Vector3d::Map(parameters) = plan.targetCentre - center;
 
     using CloudAlign::PointCloudError;
-    double parameters[4] = {};
     ceres::Problem problem;
     for (size_t i = 0; i < path.size(); ++i) {
         ceres::LossFunction* loss = new ceres::CauchyLoss(0.8f);
@@ -86,49 +133,127 @@ Matrix4d fit_path_to_gps(const std::vector<Vector3d>& path, const std::vector<Ve
     logLine(summary.BriefReport());
     logFormat(" >> Transform params:  %.4f %.4f %.4f  %.4f ", parameters[0], parameters[1], parameters[2], parameters[3]);
 
-    Eigen::Matrix3Xd before(3, path.size()), after(3, path.size());
-    for (size_t i = 0; i < path.size(); ++i) before.col(long(i)) = path[i], after.col(long(i)) = moved(center, path[i], parameters);
-    return Find3DAffineTransform(before, after, false);
+    // Not fitted to moved points: those of a straight walk would leave it free to turn over.
+    Matrix4d transform = Matrix4d::Identity();
+    transform.topLeftCorner<3, 3>() = Eigen::AngleAxisd(parameters[3], Vector3d::UnitZ()).toRotationMatrix();
+    transform.topRightCorner<3, 1>() = moved(center, Vector3d::Zero(), parameters);
+    return transform;
 }
 
 GeodeticPosition GeoReference::locate(const Vector3d& world) const {
     const Vector3d local = (localFromPath * pathPoint(world).homogeneous()).head<3>();
     GeodeticPosition position;
-    ecef_to_geodetic(origin + east * local.x() + north * local.y() + up * local.z(), position);
+    ecef_to_geodetic(origin + axes.east * local.x() + axes.north * local.y() + axes.up * local.z(), position);
     return position;
 }
 
-Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) try {
-    const std::vector<FrameData> frames = LoadAll(scanFolder, "", "", false, true);
-    std::vector<const Camera2*> fixes;
-    double latitude = 0, longitude = 0, accuracy = 0, height = 0;
-    for (const FrameData& frame : frames) {
-        const Camera2& camera = frame.camera;
-        if (!camera.hasGPS || !(camera.horizontalAccuracy < 100)) continue;
-        fixes.push_back(&camera);
-        latitude += camera.latitude, longitude += camera.longitude, accuracy += camera.horizontalAccuracy;
-        height += camera.altitude - double(camera.position.y());
-    }
-    if (fixes.size() < 2) return Failure{"The scan has too few GPS fixes to place it on the earth"};
-    const double count = double(fixes.size());
-    latitude /= count, longitude /= count;
-    logFormat(" mean lat: %.7f %.7f %.7f    for  %zu gps_frames out of %zu frames   ", latitude, longitude, 0.0, fixes.size(), frames.size());
+namespace {
+GeodeticPosition placeOf(const Camera2& camera) { return {camera.latitude, camera.longitude, camera.altitude}; }
 
-    const auto [east, north, up] = axesAt(latitude, longitude);
-    const Vector3d origin = geodetic_to_ecef(latitude, longitude, 0);
+/// The fixes that count.
+struct Track {
+    std::vector<const Camera2*> fixes;
+    double meanAccuracy = 100;
+    GeodeticPosition middle;
+
+    explicit Track(const std::vector<FrameData>& frames) {
+        double sum = 0;
+        std::vector<GeodeticPosition> places;
+        for (const FrameData& frame : frames) {
+            const Camera2& camera = frame.camera;
+            if (!camera.hasGPS || !(camera.horizontalAccuracy < 100) || !isGpsFix(placeOf(camera), camera.horizontalAccuracy)) continue;
+            fixes.push_back(&camera);
+            places.push_back(placeOf(camera));
+            sum += camera.horizontalAccuracy;
+        }
+        if (fixes.size() < 2) {
+            logLine(" NO Valid GPS ");
+            return;
+        }
+        meanAccuracy = sum / double(fixes.size());
+        middle = meanPosition(places);
+        logFormat(" mean lat: %.7f %.7f %.7f    for  %zu gps_frames out of %zu frames   ", middle.latitude, middle.longitude, 0.0, fixes.size(), frames.size());
+    }
+};
+
+Result<GeoReference> fitted(const Track& track) {
+    if (track.fixes.size() < 2) return Failure{"The scan has too few GPS fixes to place it on the earth"};
+    const LocalAxes axes(track.middle.latitude, track.middle.longitude);
+    const Vector3d origin = geodetic_to_ecef(track.middle.latitude, track.middle.longitude, 0);
     std::vector<Vector3d> path, targets;
     std::vector<double> weights;
-    for (const Camera2* camera : fixes) {
+    for (const Camera2* camera : track.fixes) {
         path.push_back(GeoReference::pathPoint(camera->position.cast<double>()));
         path.back().z() = 0;
         const Vector3d offset = geodetic_to_ecef(camera->latitude, camera->longitude, camera->altitude) - origin;
-        targets.emplace_back(east.dot(offset), north.dot(offset), 0);
+        targets.emplace_back(axes.east.dot(offset), axes.north.dot(offset), 0);
         weights.push_back(1 / std::max(camera->horizontalAccuracy, 0.5));
     }
-    Matrix4d transform = fit_path_to_gps(path, targets, weights);
-    if (!transform.allFinite()) return Failure{"The scan's GPS fixes don't fit its path"};
-    transform(2, 3) += height / count;   // the fit looks from above
-    return GeoReference{transform, origin, east, north, up, accuracy / count};
+    const Matrix4d transform = fit_path_to_gps(path, targets, weights);
+    if (!transform.allFinite()) {
+        logLine(" NaN transform !! ");
+        return Failure{"The scan's GPS fixes don't fit its path"};
+    }
+    return GeoReference{transform, origin, axes, track.meanAccuracy, path.size() > 2 && Plan(path, targets).isAlike()};
+}
+
+/// Places as a line for maps.
+std::string geoJson(const std::vector<GeodeticPosition>& line) {
+    nlohmann::json coordinates = nlohmann::json::array();
+    for (const GeodeticPosition& place : line) coordinates.push_back({place.longitude, place.latitude});
+    return nlohmann::json{{"type", "Feature"}, {"geometry", {{"type", "LineString"}, {"coordinates", std::move(coordinates)}}}}.dump(1) + "\n";
+}
+}
+
+Result<GeoReference> fitToFixes(const std::vector<FrameData>& frames) { return fitted(Track(frames)); }
+
+Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) try {
+    const LoadedFrames frames = LoadAll(scanFolder, "", "", false, true);
+    const Track track(frames);
+    auto reference = fitted(track);
+    if (!reference) return reference;
+    double height = 0;
+    for (const Camera2* camera : track.fixes) height += camera->altitude - double(camera->position.y());
+    reference->localFromPath(2, 3) += height / double(track.fixes.size());
+    return reference;
 } catch (const std::exception& error) {
     return Failure{error.what()};
+}
+
+GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder) {
+    GeoAlignInfo info;
+    try {
+        const LoadedFrames frames = LoadAll(scanFolder, "", "", false, true);
+        const Track track(frames);
+        info.meanAccuracy = track.meanAccuracy;
+        const auto reference = fitted(track);
+        if (!reference) return info;
+        const GeodeticPosition origin = reference->locate(Vector3d::Zero());
+        info.latitude = origin.latitude, info.longitude = origin.longitude;
+
+        const auto [lowest, highest] = std::minmax_element(frames.begin(), frames.end(), [](const FrameData& a, const FrameData& b) {
+            return a.camera.position.y() < b.camera.position.y();
+        });
+        constexpr double heldAbove = 1.22;   // the floor, by who scans
+        const double low = double(lowest->camera.position.y());
+        logFormat(" Min Y in arkit:  %5.3f   max:  %5.3f ", low - heldAbove, double(highest->camera.position.y()));
+        info.heightOffset = heldAbove - low;
+
+        // North as the path sees it: forward and left.
+        const Vector3d north = reference->localFromPath.topLeftCorner<3, 3>().transpose() * Vector3d::UnitY();
+        const double angle = std::acos(std::clamp(north.x(), -1.0, 1.0));
+        info.heading = north.y() > 0 ? -angle : angle;
+        info.isDirectionCertain = reference->isDirectionCertain;
+        info.success = true;
+
+        std::vector<GeodeticPosition> fixes, path;
+        for (const Camera2* camera : track.fixes) fixes.push_back(placeOf(*camera));
+        for (const FrameData& frame : frames) path.push_back(reference->locate(frame.camera.position.cast<double>()));
+        const std::filesystem::path folder = scanFolder;
+        for (const auto& [name, line] : {std::pair("scan_path.json", &fixes), {"scan_path_arkit.json", &path}})
+            if (const auto written = writeFile(folder / name, geoJson(*line)); !written) logLine("[gps] " + written.reason());
+    } catch (const std::exception& error) {
+        logLine(std::string("[gps] ") + error.what());
+    }
+    return info;
 }

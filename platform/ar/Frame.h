@@ -3,6 +3,7 @@
 #include "core/base/Pixels.h"
 #include "core/geometry/MeshAnchors.h"
 #include "platform/ar/Raycast.h"
+#include "platform/ar/Receiver.h"
 #include "platform/ar/SimulatedSensor.h"
 
 #include <Eigen/Core>
@@ -17,15 +18,6 @@ namespace ar {
 enum class Tracking { NotAvailable, Limited, Relocalizing, Normal };
 /// Why tracking is `Limited`.
 enum class TrackingLimit { Initializing, ExcessiveMotion, InsufficientFeatures };
-
-/// A position on earth, as a satellite receiver reports it.
-struct Location {
-    double latitude = 0, longitude = 0;                     ///< degrees
-    double altitude = 0;                                    ///< metres
-    double horizontalAccuracy = 0, verticalAccuracy = 0;    ///< metres
-    double time = 0;                                        ///< seconds since 1970
-    double age = 0;                                         ///< seconds, when it was reported
-};
 
 /// How the depth sensor is read. Engines differ in what they correct.
 struct DepthReading {
@@ -118,9 +110,6 @@ public:
     virtual void restart() {}
 };
 
-/// The fix that a receiver in a simulated scene reports.
-Location simulatedLocation(const Eigen::Vector3f& position, double seconds);
-
 /// For a session whose sensor isn't there yet.
 std::unique_ptr<FrameSource> noSource();
 
@@ -134,6 +123,7 @@ struct SimulatedWalk {
     bool still = false;                  ///< stays at the beginning: for tests
     std::shared_ptr<Steering> steering = {};   ///< may take the sensor off its path; the walk then has no end of its own
     SimulatedSensor::Options sensor{.depthNoise = 1, .imageNoise = 1};
+    Receiver receiver = {};
 };
 std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
 

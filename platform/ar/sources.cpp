@@ -51,7 +51,7 @@ public:
         moment.imageWidth = walk_.sensor.width, moment.imageHeight = walk_.sensor.height;
         moment.exposureDuration = sensor_.exposure(uint32_t(count_)) / 60, moment.cameraGrain = 0.1f * walk_.sensor.imageNoise;
         moment.content = std::make_shared<SimulatedContent>(walk_, pose_, steered ? pose_ : walk_.scene->handheldPose(where + walk_.sensor.motionBlur, walk_.path), uint32_t(count_));
-        if (count_ % 30 == 0) moment.location = simulatedLocation(moment.placeFromCamera.block<3, 1>(0, 3), moment.time);
+        if (count_ % 30 == 0) moment.location = walk_.receiver.fix(moment.placeFromCamera.block<3, 1>(0, 3), moment.time);
         ++count_;
         return moment;
     }
@@ -62,11 +62,6 @@ private:
     Eigen::Matrix4f pose_ = walk_.scene->handheldPose(0, walk_.path);
     uint64_t count_ = 0;
 };
-}
-
-Location simulatedLocation(const Eigen::Vector3f& position, double seconds) {
-    return {.latitude = 47.3769 - position.z() / 111320, .longitude = 8.5417 + position.x() / 75400, .altitude = 408 + position.y(),
-            .horizontalAccuracy = 4.7, .verticalAccuracy = 3, .time = 1.7e9 + seconds, .age = 0.1};
 }
 
 std::unique_ptr<FrameSource> noSource() {

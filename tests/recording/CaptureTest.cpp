@@ -2,6 +2,7 @@
 
 #include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/GpsAlignment.h"
 #include "core/geometry/FrameLoader.h"
 #include "platform/preferences/Folders.h"
 
@@ -99,6 +100,33 @@ protected:
         return distances[distances.size() / 2];
     }
 };
+}
+
+TEST_F(Capture, AScanLiesOnEarthWhereItWasMade) {
+    AppSettings::tagGpsDuringScan.set(true);
+    ar::SimulatedWalk along = walk("corridor", 30);
+    along.receiver.north = -160;
+    open(ar::simulatedSource(along), ScanMode::LowRes);
+    record();
+    AppSettings::tagGpsDuringScan.set(false);
+    ASSERT_TRUE(screen.saved);
+    const Scan& scan = *screen.saved;
+    const auto map = ar::readWorldMap(scan.url / "world_map.arkit");
+    ASSERT_TRUE(map);
+    const Eigen::Matrix4f placeFromScan = map->placeFromWorld * scan.scanInfo->transformToWorldMap.inverse();
+    const ar::Location truth = along.receiver.truth(placeFromScan.topRightCorner<3, 1>());
+    const auto metres = [&](double latitude, double longitude) {
+        return (geodetic_to_ecef(latitude, longitude, 0) - geodetic_to_ecef(truth.latitude, truth.longitude, 0)).norm();
+    };
+    const GeoAlignInfo found = get_arkit_to_gps_alignment(scan.url.c_str());
+    ASSERT_TRUE(found.success && found.isDirectionCertain);
+    EXPECT_LT(metres(found.latitude, found.longitude), found.meanAccuracy);
+    const Vector3f forward = -placeFromScan.block<3, 1>(0, 2);   // of the scan's axes, in the scene
+    const double north = double(along.receiver.north) * M_PI / 180 - std::atan2(double(forward.x()), double(-forward.z()));
+    EXPECT_LT(std::abs(std::remainder(found.heading - north, 2 * M_PI)), M_PI / 6);
+    // Its own place doesn't follow the first fixes, which may be 165 m off.
+    ASSERT_TRUE(scan.location());
+    EXPECT_LT(metres(scan.location()->latitude, scan.location()->longitude), 15);
 }
 
 TEST_F(Capture, LowResScanIsTrueAndCanBeExtended) {

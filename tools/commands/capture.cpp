@@ -90,6 +90,7 @@ std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
     walk.scene = ar::SimulatedScene::named(sensor.scene);
     walk.path = arguments.has("extend") || arguments.text("as") == "extension";   // another way through the same place
     walk.seconds = arguments.number("seconds", 0, 0, 3600);
+    walk.receiver.north = float(arguments.number("north", 0, -360, 360));
     return ar::simulatedSource(walk);
 }
 
@@ -227,6 +228,7 @@ const Command captureCommand{
      {"project", "PROJECT", "for a project, which lists the scan then"},
      {"as", "KIND", "new, alignment (ties the project to the place) or extension (finds its place by that); new if not given"},
      {"seconds", "N", "how long to walk; the whole scene if not given"},
+     {"north", "DEGREES", "where north is in a simulated scene, clockwise from its -z axis; 0 if not given"},
      {"anyway", "", "records although the disk is nearly full"},
      {"live", "", "keeps the sensor's pace instead of running as fast as it can"},
      {"live-png", "DIR", "writes the live view every two seconds"}},
