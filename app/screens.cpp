@@ -12,6 +12,7 @@
 #include "app/shell/Shell.h"
 #include "app/shell/UnsupportedDeviceScreen.h"
 #include "app/survey/SurveyView.h"
+#include "app/viewer/MVICPArgsView.h"
 #include "app/viewer/MeshViewController.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "core/base/Log.h"
@@ -39,6 +40,7 @@ const std::vector<NamedScreen>& namedScreens() {
             screen->showServerUploadOptions();
         }},
         {"settings", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SettingsViewController); }},
+        {"mvicp", false, [](const std::shared_ptr<Scan>&) { MVICPArgsView::present(mvicpPresets()[1].args, {}); }},
         {"controls", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ControlsScreen); }},
         {"survey", false, [](const std::shared_ptr<Scan>&) { Shell::get().present(new SurveyView(defaultSurvey()), Layer::FullScreen); }},
         {"unsupported", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(false); }},

@@ -8,7 +8,12 @@ QString FormRow::valueText() const {
 }
 
 void FormRow::setValue(const QVariant& given) {
-    const QVariant next = kind == Stepper ? QVariant(std::clamp(given.toInt(), int(least), int(most))) : given;
+    QVariant next = given;
+    if (kind == Stepper) {
+        // Sums of steps end exactly at the ends.
+        const double number = given.toDouble();
+        next = number < least + step / 100 ? least : number > most - step / 100 ? most : number;
+    }
     if (next == value) return;
     value = next;
     Q_EMIT changed();
@@ -49,6 +54,17 @@ FormRow* Form::stepper(const QString& title, int value, int least, int most, std
     FormRow* row = add(FormRow::Stepper, title, std::clamp(value, least, most));
     row->least = least, row->most = most, row->step = 1;
     row->store = [store](const QVariant& number) { store(number.toInt()); };
+    return row;
+}
+
+FormRow* Form::stepper(const char* format, double value, double least, double most, double step, std::function<void(double)> store) {
+    FormRow* row = add(FormRow::Stepper, QString::asprintf(format, value), value);
+    row->least = least, row->most = most, row->step = step;
+    row->text = [](double) { return QString(); };
+    connect(row, &FormRow::changed, this, [row, format] {
+        if (const QString title = QString::asprintf(format, row->value.toDouble()); title != row->title) row->title = title, Q_EMIT row->changed();
+    });
+    row->store = [store](const QVariant& number) { store(number.toDouble()); };
     return row;
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/shell/Screen.h"
 
+#include <QColor>
 #include <QVariant>
 
 #include <functional>
@@ -24,6 +25,10 @@ class FormRow : public QObject {
     Q_PROPERTY(bool secret MEMBER secret CONSTANT)
     Q_PROPERTY(bool enabled MEMBER enabled NOTIFY changed)
     Q_PROPERTY(bool destructive MEMBER destructive CONSTANT)
+    Q_PROPERTY(bool affirmative MEMBER affirmative CONSTANT)
+    Q_PROPERTY(bool shown MEMBER shown NOTIFY changed)
+    Q_PROPERTY(QString symbol MEMBER symbol CONSTANT)
+    Q_PROPERTY(QColor tint MEMBER tint NOTIFY changed)
 public:
     enum Kind { Toggle, Choice, Stepper, Slider, Text, Area, Button, Link, Label };
     Q_ENUM(Kind)
@@ -34,13 +39,17 @@ public:
     QVariant value;                  ///< bool, index of the option, number or text, by kind
     QStringList options;
     double least = 0, most = 1, step = 0;
-    bool digits = false, secret = false, enabled = true, destructive = false;
+    bool digits = false, secret = false, enabled = true, shown = true;
+    bool destructive = false, affirmative = false;   ///< a button in red or green
+    QString symbol;                  ///< a button's icon; both then stand in the middle
+    QColor tint;                     ///< of the title; invalid: as the others
     std::function<void(const QVariant&)> store;
     std::function<void()> run;
     std::function<QString(double)> text;  ///< how a stepper's or slider's value reads
 
     QString valueText() const;
     void setValue(const QVariant& changed);
+    void setShown(bool now) { shown = now; Q_EMIT changed(); }
     /// Shows another value without storing it.
     void show(const QVariant& other) { value = other; Q_EMIT changed(); }
     Q_INVOKABLE void press() { if (run) run(); }
@@ -63,6 +72,8 @@ public:
     /// `value` is the index of the option.
     FormRow* choice(const QString& title, const QStringList& options, int value, std::function<void(int)> store);
     FormRow* stepper(const QString& title, int value, int least, int most, std::function<void(int)> store);
+    /// A stepper for any number, whose title tells the value: "Depth:  %5.2f". A value beyond the range stays until the user steps.
+    FormRow* stepper(const char* format, double value, double least, double most, double step, std::function<void(double)> store);
     FormRow* slider(const QString& title, double value, double least, double most, std::function<void(double)> store,
                     std::function<QString(double)> text = {});
     FormRow* text(const QString& title, const QString& value, std::function<void(const QString&)> store);

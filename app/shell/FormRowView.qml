@@ -10,8 +10,11 @@ Item {
     readonly property bool pressable: row.kind === FormRow.Button || row.kind === FormRow.Link
     readonly property bool wide: row.kind === FormRow.Area || Theme.compact && (row.kind === FormRow.Slider || row.kind === FormRow.Choice && row.options.length > 2)
 
+    readonly property string name: row.title.replace(/: +[0-9.]+$/, "")   // without the value
+    readonly property bool centred: row.symbol !== ""
     objectName: "row-" + row.title
-    height: wide ? control.y + control.height + 12 : pressable && row.detail ? 64 : 56
+    height: wide ? control.y + control.height + 12 : subtitle.visible ? subtitle.y + subtitle.height + 11 : 56
+    visible: row.shown
     opacity: row.enabled ? 1 : 0.4
     enabled: row.enabled
 
@@ -29,29 +32,38 @@ Item {
             border { width: button.visualFocus ? 2 : 0; color: Theme.accent }
         }
     }
+    Icon {
+        visible: view.centred
+        x: (view.width - title.implicitWidth - 28) / 2
+        height: parent.height
+        name: view.row.symbol
+        size: 20
+        color: title.color
+    }
     Text {
         id: title
-        x: 16
-        height: view.wide ? 44 : parent.height - (subtitle.visible ? 20 : 0)
+        x: view.centred ? (view.width - implicitWidth + 28) / 2 : 16
+        height: view.wide || subtitle.visible ? 44 : parent.height
         width: view.wide || view.pressable ? parent.width - 32 : parent.width - control.width - 44
         text: view.row.title
         textFormat: Text.PlainText
         elide: Text.ElideRight
         verticalAlignment: Text.AlignVCenter
-        color: view.row.destructive ? Theme.danger : view.row.kind === FormRow.Button ? Theme.accent : Theme.text
+        color: view.row.tint.valid ? view.row.tint : view.row.destructive ? Theme.danger : view.row.affirmative ? Theme.good : view.row.kind === FormRow.Button ? Theme.accent : Theme.text
         font { pixelSize: 16; weight: Font.Medium }
     }
     Text {
         id: subtitle
-        visible: view.pressable && text
+        visible: (view.pressable || view.row.kind === FormRow.Stepper) && text
         x: 16
         y: 36
-        width: parent.width - 60
+        width: parent.width - (view.pressable ? 60 : control.width + 44)
         text: view.row.detail
         textFormat: Text.PlainText
-        elide: Text.ElideRight
+        elide: view.pressable ? Text.ElideRight : Text.ElideNone
+        wrapMode: view.pressable ? Text.NoWrap : Text.Wrap
         color: Theme.soft
-        font.pixelSize: 14
+        font { pixelSize: 14; italic: !view.pressable }
     }
     Loader {
         id: control
@@ -86,6 +98,7 @@ Item {
             spacing: 6
             Text {
                 objectName: "value-" + view.row.title
+                visible: text
                 text: view.row.valueText
                 textFormat: Text.PlainText
                 width: 40
@@ -96,7 +109,7 @@ Item {
                 font { pixelSize: 17; weight: Font.DemiBold }
             }
             IconButton {
-                objectName: "less-" + view.row.title
+                objectName: "less-" + view.name
                 symbol: "minus"
                 ground: Theme.field
                 width: 40
@@ -105,7 +118,7 @@ Item {
                 onClicked: view.row.value = view.row.value - view.row.step
             }
             IconButton {
-                objectName: "more-" + view.row.title
+                objectName: "more-" + view.name
                 symbol: "plus"
                 ground: Theme.field
                 width: 40

@@ -12,6 +12,7 @@ Column {
         Column {
             id: section
             required property var modelData
+            visible: modelData.rows.length === 0 || modelData.rows.some(row => row.shown)
             width: view.width
             spacing: 8
             Text {

@@ -7,6 +7,7 @@ Rectangle {
     id: page
     property string title
     property alias buttons: right.data
+    property alias leading: left.data         // in place of the buttons to go back and to close
     default property alias content: body.data
     readonly property Layer stackLayer: StackView.view?.stackLayer ?? null
     readonly property bool presented: stackLayer !== null && stackLayer.style !== Layer.Root
@@ -21,7 +22,7 @@ Rectangle {
         height: 64
         IconButton {
             objectName: "back"
-            visible: page.StackView.index > 0
+            visible: page.StackView.index > 0 && left.children.length === 0
             x: 12
             y: 10
             symbol: "caret-left"
@@ -29,10 +30,11 @@ Rectangle {
             ground: Theme.card
             onClicked: Shell.back()
         }
+        Row { id: left; x: 12; anchors.verticalCenter: parent.verticalCenter }
         Text {
             objectName: "title"
             anchors { centerIn: parent }
-            width: parent.width - 2 * Math.max(68, right.width + 24)
+            width: parent.width - 2 * Math.max(68, right.width + 24, left.width + 24)
             horizontalAlignment: Text.AlignHCenter
             elide: Text.ElideRight
             text: page.title
@@ -46,7 +48,7 @@ Rectangle {
             Row { id: right; spacing: 8 }
             IconButton {
                 objectName: "close"
-                visible: page.presented
+                visible: page.presented && left.children.length === 0
                 symbol: "x"
                 help: "Close"
                 ground: Theme.card
