@@ -32,6 +32,11 @@ const std::vector<NamedScreen>& namedScreens() {
         }},
         {"editor", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ObjEditorViewController(scan)); }},
         {"images", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ScanImagesViewController(scan)); }},
+        {"tracks", true, [](const std::shared_ptr<Scan>& scan) {
+            auto* viewer = new MeshViewController(scan);
+            Shell::get().push(viewer);
+            viewer->openTracks();
+        }},
         {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},
         {"point-clouds", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new PointCloudExportController(scan)); }},
         {"scan-server", true, [](const std::shared_ptr<Scan>& scan) {

@@ -39,6 +39,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",
          .run = [](Viewer& viewer) { viewer.toggleCamerasView(); }, .offered = hasFrames,
          .checked = [](const Viewer& viewer) { return viewer.camerasShown(); }},
+        {.section = "Capture", .displayName = "Keypoint Tracks", .thumbName = "film-strip", .toolDetail = "A video of the points followed through the photos",
+         .run = [](Viewer& viewer) { viewer.openTracks(); }, .offered = [](const Viewer& viewer) { return viewer.hasTracks(); }},
         {.section = "Capture", .displayName = "Extend Scan", .thumbName = "frame-corners", .toolDetail = "Record more of the same place",
          .run = [](Viewer& viewer) { viewer.extendScanTapped(); }, .offered = [](const Viewer& viewer) { return viewer.extendable(); }},
 

@@ -14,6 +14,7 @@
 #include "app/viewer/LevelFloorTool.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "app/viewer/ToolsViewController.h"
+#include "app/viewer/VideoView.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/MinimumBox.h"
 #include "platform/ar/WorldMap.h"
@@ -57,6 +58,8 @@ const char* fileName(MeshViewController::ModelTypeToLoad type) {
     }
     return "";
 }
+
+constexpr const char* tracksVideo = "tracks.mp4";   // of the scan's last processing
 
 constexpr MeshViewController::ModelTypeToLoad allModels[] = {MeshViewController::TexturedModel, MeshViewController::UntexturedRefinedModel,
                                                              MeshViewController::UntexturedModel, MeshViewController::PointCloudModel};
@@ -351,6 +354,22 @@ void MeshViewController::deleteTapped() {
 void MeshViewController::notesButtonTapped() { openScanNotes(currentScan_); }
 
 void MeshViewController::openScanImages() { layer()->push(new ScanImagesViewController(currentScan_)); }
+
+bool MeshViewController::hasTracks() const {
+    const auto& info = currentScan_->scanInfo;
+    std::error_code error;
+    return (info && info->captureMode == ScanMode::TrueDepth) || fs::exists(currentScan_->url / tracksVideo, error);
+}
+
+void MeshViewController::openTracks() {
+    const fs::path file = currentScan_->url / tracksVideo;
+    std::error_code error;
+    if (!fs::exists(file, error)) return Shell::get().alert("Alert", "No Video");
+    work("Keypoint Tracks", [file] { return video::VideoReader::open(file); }, [](Result<video::VideoReader> player) {
+        if (!player) return Shell::get().alert("Alert", text(player.reason()));
+        Shell::get().present(new VideoView(std::make_shared<video::VideoReader>(std::move(*player))), Layer::FullScreen);
+    });
+}
 
 void MeshViewController::showSettings() {
     logEvent("settings_tapped");

@@ -81,6 +81,9 @@ public:
     void showScanInfo();
     void showSettings();
     void openScanImages();
+    /// Plays the video that processing made of the tracked points.
+    void openTracks();
+    bool hasTracks() const;
     void toggleCamerasView();
     /// Back to the capture, whose next recording adds to this scan.
     void extendScanTapped();
