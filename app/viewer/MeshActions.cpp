@@ -33,6 +33,10 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.showLevelFloorTool(); }, .offered = hasMesh},
         {.section = "Measure", .displayName = "Find Right Foot", .thumbName = "footprints", .toolDetail = "Its length, from heel to toes",
          .run = [](Viewer& viewer) { viewer.findRightFoot(); }, .offered = hasFrames},
+        {.section = "Measure", .displayName = "Line Detection", .thumbName = "line-segments", .toolDetail = "Straight edges that the photos show",
+         .run = [](Viewer& viewer) { viewer.findLines(false); }, .offered = hasFrames},
+        {.section = "Measure", .displayName = "Line Detection - merge", .thumbName = "line-segment", .toolDetail = "The same, one line for each edge",
+         .run = [](Viewer& viewer) { viewer.findLines(true); }, .offered = hasFrames},
 
         {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
          .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},

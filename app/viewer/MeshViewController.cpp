@@ -241,6 +241,7 @@ void MeshViewController::show(std::shared_ptr<Model> model) {
     sceneView.scene->root->addChild(groundNode_);
     sceneView.scene->root->addChild(modelNode_);
     if (footNode_) modelNode_->setOpacity(0.5f);
+    if (lineNodes_) lineNodes_->setTransform(shownFromCaptured());
     applyVizMode();
 }
 
@@ -522,6 +523,8 @@ void MeshViewController::moveLevel(const ScanMove& level) {
                 if (point) *point = (shown * point->homogeneous()).head<3>().eval();
         if (viewer->camerasNode_) viewer->camerasNode_->removeFromParent();
         viewer->camerasNode_.reset();
+        if (viewer->lineNodes_) viewer->lineNodes_->removeFromParent();
+        viewer->lineNodes_.reset();
         viewer->currentScan_->loadScanInfo();
         viewer->loadScan(viewer->model_->type);
     }, /*cancellable*/ false);

@@ -115,6 +115,11 @@ public:
     void findRightFoot();
     const view3d::NodePtr& footNode() const { return footNode_; }   ///< null without one
 
+    // --- straight edges (LineRuns.cpp) ---
+    /// Draws the straight edges that the photographs show over the model, in place of those drawn before.
+    void findLines(bool merge);
+    const view3d::NodePtr& lineNodes() const { return lineNodes_; }   ///< a child for every line; null before the first run
+
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
     void startMeasuring();
@@ -171,7 +176,7 @@ private:
     QString version_;
     std::vector<Eigen::Matrix4f> poses_;      ///< of the cameras
     ScanSize size_;                           ///< without the surface
-    view3d::NodePtr modelNode_, groundNode_, camerasNode_;
+    view3d::NodePtr modelNode_, groundNode_, camerasNode_, lineNodes_;
     MeshVizMode vizMode_ = MeshVizMode::untextured;
     std::shared_ptr<OrientedBoundingBox> shownBox_;   ///< the scan's box on the model that is shown
     std::shared_ptr<OBBVisuals> boxVisuals_;

@@ -1,0 +1,37 @@
+#include "tests/app/viewer/OpenedScan.h"
+
+#include "app/recording/SampleScan.h"
+#include "platform/preferences/Folders.h"
+
+#include <QtTest>
+
+#include <algorithm>
+
+class LineRunsTest : public OpenedScan {
+protected:
+    void run(const QString& action) {
+        viewer->performMeshAction(action);
+        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 120000));
+        settle();
+    }
+};
+
+TEST_F(LineRunsTest, EachRunReplacesTheLinesOfTheOneBefore) {
+    SampleScan sample = SampleScan::small();
+    sample.frames = 4, sample.photographEvery = 1;
+    ASSERT_TRUE(sample.write(documentsFolder() / "Table"));
+    viewer = new MeshViewController(Scan::init(documentsFolder() / "Table"));
+    Shell::get().push(viewer);
+    settle();
+    run("Line Detection");
+    ASSERT_TRUE(viewer->lineNodes());
+    const view3d::NodePtr all = viewer->lineNodes();
+    ASSERT_FALSE(all->children().empty());
+    const float opacity = all->children()[0]->opacity();   // the line's score
+    EXPECT_TRUE(opacity >= 0.5f && opacity <= 1);
+    run("Line Detection - merge");
+    EXPECT_LT(viewer->lineNodes()->children().size(), all->children().size());
+    const auto& shown = viewer->sceneView.scene->root->children();
+    EXPECT_EQ(std::count(shown.begin(), shown.end(), all), 0);
+    EXPECT_EQ(std::count(shown.begin(), shown.end(), viewer->lineNodes()), 1);
+}
