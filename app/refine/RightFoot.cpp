@@ -58,32 +58,42 @@ SimpleObjMesh capturedMesh(const Scan& scan, const Eigen::Matrix4f& modelFromCap
 
 /// Places the template's key points on those that were seen. In any room a few places look like parts of a foot. So one that
 /// doesn't fit the others goes, and there is a foot only when enough remain.
-TransformResult place(const std::vector<Keypoint3d>& keypoints, const std::vector<ScoredPoint3d>& seen) {
-    constexpr size_t firstRight = 7, leastPairs = 4;
+Result<Eigen::Matrix4f> place(const std::vector<Keypoint3d>& keypoints, const std::vector<ScoredPoint3d>& seen) {
+    enum { bigToe = 7, heel = 8 };                                                   // the first of a right foot
+    constexpr size_t leastPairs = 4;
     constexpr double weightOf[] = {1, 1, 1, 0.3, 0.3, 0.3, 0.3};
     constexpr float farthestOff = 0.04f, leastScale = 0.4f, greatestScale = 1.5f;   // metres; from a small child's to any
-    std::vector<Eigen::Vector3f> from, to;
-    std::vector<double> weights;
+    std::vector<size_t> used;
     for (size_t k = 0; k < seen.size(); ++k) {
         const auto& [position, score] = seen[k];
         logFormat(" Keypoint %3zu  --  pos: %.2f %.2f %.2f    score:  %5.2f ", k, position.x(), position.y(), position.z(), score);
-        if (k < firstRight || !(score > 0.5f)) continue;
-        from.emplace_back(Eigen::Vector3d(keypoints[k].x, keypoints[k].y, keypoints[k].z).cast<float>());
-        to.push_back(position);
-        weights.push_back(weightOf[k - firstRight] * score);
+        if (k >= bigToe && score > 0.5f) used.push_back(k);
     }
-    while (from.size() >= leastPairs) {
-        TransformResult placed = PoseUtils::estimateTransform(from, to, weights);
+    while (used.size() >= leastPairs) {
+        std::vector<Eigen::Vector3f> from, to;
+        std::vector<double> weights;
+        for (size_t k : used) {
+            from.emplace_back(Eigen::Vector3d(keypoints[k].x, keypoints[k].y, keypoints[k].z).cast<float>());
+            to.push_back(seen[k].position);
+            weights.push_back(weightOf[k - bigToe] * seen[k].score);
+        }
+        const TransformResult placed = PoseUtils::estimateTransform(from, to, weights);
         if (!placed.success) break;
         size_t worst = 0;
         float off = 0;
         for (size_t i = 0; i < from.size(); ++i)
             if (const float one = ((placed.transform * from[i].homogeneous()).head<3>() - to[i]).norm(); one > off) worst = i, off = one;
         const float scale = placed.transform.col(0).head<3>().norm();
-        if (off < farthestOff && scale > leastScale && scale < greatestScale) return placed;
-        from.erase(from.begin() + long(worst)), to.erase(to.begin() + long(worst)), weights.erase(weights.begin() + long(worst));
+        if (off < farthestOff && scale > leastScale && scale < greatestScale) {
+            // Where nothing was scanned, the template would shrink to what was, and so would the length.
+            for (auto [end, name] : {std::pair<size_t, const char*>{heel, "heel"}, {bigToe, "big toe"}})
+                if (std::find(used.begin(), used.end(), end) == used.end())
+                    return Failure{std::string("The right foot's ") + name + " wasn't seen. Scan the foot from all sides"};
+            return placed.transform;
+        }
+        used.erase(used.begin() + long(worst));
     }
-    return {};
+    return notFound;
 }
 
 /// The surface around the placed template. Live meshes of places are far too coarse for a foot, so the saved depth is
@@ -127,13 +137,13 @@ Result<RightFoot> findRightFoot(const Scan& scan, const Job& job) {
         return frameDepth(frame, mesh, offset);
     }, job.part(0.5f, 0.6f));
     if (job.cancelled()) return cancelled;
-    const TransformResult placed = place(model->keypoints, seen);
-    if (!placed.success) return notFound;
+    const auto placed = place(model->keypoints, seen);
+    if (!placed) return placed.failure();
 
     RightFoot foot{Eigen::Matrix4f::Identity(), model->cloud.points};
-    foot.applyTransform(placed.transform);
+    foot.applyTransform(*placed);
     std::vector<Eigen::Vector3d> normals = model->cloud.normals;
-    for (auto& normal : normals) normal = (placed.transform.topLeftCorner<3, 3>().cast<double>() * normal).normalized().eval();
+    for (auto& normal : normals) normal = (placed->topLeftCorner<3, 3>().cast<double>() * normal).normalized().eval();
     const std::vector<float> surface = surfaceAround(foot.points, *frames, scan.hasDepthOffset(), mesh, job.part(0.6f, 0.8f));
     nricp_align(foot.points, normals, surface, job.part(0.8f, 1));
     if (job.cancelled()) return cancelled;
