@@ -1,10 +1,10 @@
 #include "app/refine/RightFoot.h"
 
+#include "app/refine/CapturedMesh.h"
 #include "core/Fusion/DensePipeline.h"
 #include "core/base/Log.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PlyFile.h"
-#include "core/geometry/SimpleMesh.h"
 #include "core/ml/FrameDepth.h"
 #include "core/ml/feet/PoseUtils.h"
 #include "core/ml/feet/Registration.h"
@@ -45,15 +45,6 @@ Result<LoadedFrames> photographedFrames(const fs::path& scan) {
         logFormat("[foot] %s", error.what());
     }
     return Failure{"The scan has no photographs"};
-}
-
-/// The scan's best mesh where it was captured; empty when it has none that can be read.
-SimpleObjMesh capturedMesh(const Scan& scan, const Eigen::Matrix4f& modelFromCaptured) {
-    SimpleMesh mesh;
-    const auto file = scan.hasTexturedModel() ? scan.meshURL() : scan.untexturedMeshURL();
-    if (!file || mesh.loadObj(*file) != 0) return {};
-    if (!modelFromCaptured.isIdentity()) mesh.applyTransform(modelFromCaptured.inverse());
-    return std::move(mesh.mesh);
 }
 
 /// Places the template's key points on those that were seen. In any room a few places look like parts of a foot. So one that
@@ -129,8 +120,7 @@ Result<RightFoot> findRightFoot(const Scan& scan, const Job& job) {
     const auto keypoints = FootDetector::detectKeypoints(*frames, job.part(0, 0.5f));
     if (!keypoints) return keypoints.failure();
 
-    const Eigen::Matrix4f modelFromCaptured = scan.hasTexturedModel() && scan.scanInfo ? scan.scanInfo->editedFromCaptured() : Eigen::Matrix4f::Identity();
-    const SimpleObjMesh mesh = capturedMesh(scan, modelFromCaptured);
+    const SimpleObjMesh mesh = capturedMesh(scan);
     const bool hasDepth = !mesh.indices.empty() || std::any_of(frames->begin(), frames->end(), [](const FrameData& frame) { return !frame.depthPath.empty(); });
     if (!hasDepth) return Failure{"The scan has neither depth nor a mesh"};
     const auto seen = PoseUtils::estimate3dPoints(*frames, *keypoints, [&, offset = scan.hasDepthOffset()](const FrameData& frame) {

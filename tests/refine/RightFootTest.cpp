@@ -44,6 +44,20 @@ TEST(RightFoot, IsMeasuredByDepthOrByTheMeshAlone) {
     EXPECT_EQ(findRightFoot(*scan).reason(), "The scan has no photographs");
 }
 
+TEST(RightFoot, ThatWasSeenFromOneSideOnlyIsntMeasured) {
+    TemporaryFolder folder;
+    const auto scan = scanOf("foot", folder.path());
+    for (int i = 4; i < 24; ++i)
+        for (const char* name : {"frame_%05d.jpg", "depth_%05d.png"}) {
+            char file[32];
+            std::snprintf(file, sizeof file, name, i);
+            fs::remove(folder.path() / file);
+        }
+    const auto found = findRightFoot(*scan);
+    ASSERT_FALSE(found) << found->length();
+    EXPECT_EQ(found.reason(), "The right foot's heel wasn't seen. Scan the foot from all sides");
+}
+
 TEST(RightFoot, ARoomHasNone) {
     TemporaryFolder folder;
     const auto found = findRightFoot(*scanOf("room", folder.path()));
