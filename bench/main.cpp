@@ -15,6 +15,7 @@ extern const Benchmark captureAtPace;
 extern const Benchmark matchingFeatures;
 extern const Benchmark meshFiles;
 extern const Benchmark multiViewIcp;
+extern const Benchmark objectMask;
 extern const Benchmark photoPoses;
 extern const Benchmark poses;
 extern const Benchmark projectScreens;
@@ -36,6 +37,7 @@ const std::vector<Benchmark>& benchmarks() {
         captureAtPace,
         matchingFeatures,
         meshFiles,
+        objectMask,
         poses,
         projectScreens,
         photoPoses,
