@@ -46,7 +46,7 @@ std::vector<Spot> shownSurface(const ar::SimulatedScene& scene, float spacing, c
             for (size_t i = 0; i < lanes && block * lanes + i < spots.size(); ++i) spots[block * lanes + i].views += rays.distance[i] > reach[i] - 0.003f;
         }
     });
-    std::erase_if(spots, [](const Spot& spot) { return spot.views < 3; });
+    std::erase_if(spots, [&](const Spot& spot) { return spot.views < 3 || !region.contains(spot.point); });
     return spots;
 }
 
