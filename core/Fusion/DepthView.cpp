@@ -12,6 +12,7 @@ namespace {
 constexpr float leastDepth = 1e-3f;
 
 constexpr int mostWeight = 250;  // later frames still move the surface a little
+constexpr float settled = 20;    // frames that make a surface stay, whatever a mask says later
 
 /// The slope of the inverse depth through three neighbouring pixels, which is constant on a plane.
 /// 0 stands for no measurement. At the edge of an object only the side that belongs to it counts.
@@ -162,6 +163,7 @@ struct DepthView::Slice {
 };
 
 // Short passes over plain arrays, each of which becomes vector code.
+template <DepthView::Use use>
 bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice) {
     const float focalX = view.camera_.focal_x, focalY = view.camera_.focal_y;
     const float centreX = view.camera_.principal_x + 0.5f, centreY = view.camera_.principal_y + 0.5f;
@@ -201,15 +203,22 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
         const float mean = (before * weight + now) / (weight + 1);
         const int32_t rounded = int32_t(mean + (mean < 0 ? -0.5f : 0.5f));
         const int32_t grown = int32_t(std::min(weight + 1, float(mostWeight)));
-        packed[i] = counts ? uint32_t(rounded & 0xffff) | uint32_t(grown) << 16 : packed[i];
+        const uint32_t fused = uint32_t(rounded & 0xffff) | uint32_t(grown) << 16;
+        if constexpr (use == Use::Fuse) {
+            packed[i] = counts ? fused : packed[i];
+        } else {
+            const bool known = weight > 0, free = distance[i] > view.voxelScale_ / 4, inIt = distance[i] > -view.voxelScale_;
+            const uint32_t doubted = use == Use::Doubt ? packed[i] - (1u << 16) : packed[i];
+            packed[i] = known & counts & free ? fused : known & (weight < settled) & near & inIt & !free ? doubted : packed[i];
+        }
         signs |= packed[i];
     }
     std::memcpy(voxels, packed, sizeof packed);
     return signs & 0x8000;
 }
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
-bool DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
+template <DepthView::Use use>
+bool DepthView::useIn(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
     const Eigen::Matrix3f steps = cameraFromWorld_.topLeftCorner<3, 3>() * voxelScale_;
     const Eigen::Vector3f corner = steps * (block * blockEdge).cast<float>() + cameraFromWorld_.topRightCorner<3, 1>();
     Slice slice;
@@ -226,7 +235,17 @@ bool DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& pa
             slice.y[i] = first.y() + steps(1, 0) * x + steps(1, 1) * y;
             slice.z[i] = first.z() + steps(2, 0) * x + steps(2, 1) * y;
         }
-        inside |= fuseSlice(voxels + z * sliceSize, *this, slice);
+        inside |= fuseSlice<use>(voxels + z * sliceSize, *this, slice);
     }
     return inside;
+}
+
+[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+bool DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
+    return useIn<Use::Fuse>(voxels, block, part);
+}
+
+[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+bool DepthView::leaveOut(Voxel* voxels, const Eigen::Vector3i& block, bool doubts) const {
+    return doubts ? useIn<Use::Doubt>(voxels, block, Part()) : useIn<Use::LeaveOut>(voxels, block, Part());
 }

@@ -47,6 +47,10 @@ public:
     bool fuse(Voxel* voxels, const Eigen::Vector3i& block) const { return fuse(voxels, block, Part()); }
     bool fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const;
 
+    /// For depth that isn't wanted in the volume, as a mask took it out. It makes no surface, but the air in front of it is
+    /// as free as any. With `doubts`, what few frames have put into the volume there counts one less: a mask errs now and then.
+    bool leaveOut(Voxel* voxels, const Eigen::Vector3i& block, bool doubts) const;
+
     const CameraParameters& camera() const { return camera_; }
     const Eigen::Matrix4f& cameraFromWorld() const { return cameraFromWorld_; }
 
@@ -65,7 +69,11 @@ private:
     /// How far behind a surface at that depth a voxel learns from it. Thin things keep their back, since what lies deeper says
     /// nothing about this side. But where the noise is larger, readings in front of the surface must count as those behind it do.
     float behind(float depth) const { return std::max(2.5f * voxelScale_, 2 * depthNoise(depth)); }
+    enum class Use { Fuse, LeaveOut, Doubt };
+    template <Use use>
     static bool fuseSlice(Voxel* voxels, const DepthView& view, const Slice& slice);
+    template <Use use>
+    bool useIn(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const;
 
     CameraParameters camera_;
     Eigen::Matrix4f cameraFromWorld_;

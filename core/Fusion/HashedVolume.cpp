@@ -131,7 +131,8 @@ void HashedVolume::allocate(const PixelsF& depth, const DepthView& view, float m
     for (const Eigen::Vector3i& block : blocks) insert(block);
 }
 
-void HashedVolume::integrate(const DepthView& view) {
+template <class Change>
+void HashedVolume::changeSeen(const DepthView& view, Change&& change) {
     seen_.resize(size_t(numBlocks()));
     parallelFor(seen_.size(), [&](size_t i) { seen_[i] = view.changes(view.look(position(int(i))), hasInside(int(i))); }, 1024);
     visible_.clear();
@@ -139,8 +140,16 @@ void HashedVolume::integrate(const DepthView& view) {
         if (seen_[i]) visible_.push_back(int(i));
     parallelFor(visible_.size(), [&](size_t i) {
         const int block = visible_[i];
-        setInside(block, view.fuse(voxels(block), position(block)));
+        setInside(block, change(voxels(block), position(block)));
     }, 32);
+}
+
+void HashedVolume::integrate(const DepthView& view) {
+    changeSeen(view, [&](Voxel* voxels, const Eigen::Vector3i& block) { return view.fuse(voxels, block); });
+}
+
+void HashedVolume::leaveOut(const DepthView& view, bool doubts) {
+    changeSeen(view, [&](Voxel* voxels, const Eigen::Vector3i& block) { return view.leaveOut(voxels, block, doubts); });
 }
 
 }  // namespace hashedfusion

@@ -24,6 +24,9 @@ public:
     /// Fuses a frame into all blocks that it sees.
     void integrate(const DepthView& view);
 
+    /// The same for depth that a mask has taken out: see `DepthView::leaveOut`.
+    void leaveOut(const DepthView& view, bool doubts);
+
     static int bucketOf(const Eigen::Vector3i& block);
 
 private:
@@ -32,6 +35,10 @@ private:
         int next;    ///< place of the next item in the chain, or 0
         int number;  ///< of the block, plus 1; 0 when the item is free
     };
+
+    /// Calls `change` for every block that the view may change; it tells whether the block then has an inside.
+    template <class Change>
+    void changeSeen(const DepthView& view, Change&& change);
 
     GpuMat<HashItem> items_;  ///< the buckets, then the excess entries
     int excessUsed_ = 0;

@@ -7,6 +7,7 @@
 
 namespace {
 constexpr float leastDepth = 0.02f, leastFusedDepth = 0.06f;
+constexpr int doubtedFrames = 6;   // of so many that leave a place out, one takes back a frame that had it in
 }  // namespace
 
 void OVFusion::setup(const FusionSetupArgs& args) {
@@ -27,7 +28,7 @@ void OVFusion::setSegmentationBuffer(Pixels8 image) {
     segmentation_ = std::move(image);
 }
 
-PixelsF OVFusion::maskedDepth(const DepthFrame& frame) const {
+PixelsF OVFusion::maskedDepth(const DepthFrame& frame, PixelsF* others) const {
     std::lock_guard lock(masks_);
     PixelsF depth = frame.depth;
     const int width = depth.width, height = depth.height, least = leastConfidence_;
@@ -36,6 +37,7 @@ PixelsF OVFusion::maskedDepth(const DepthFrame& frame) const {
     const DepthMaskMode mode = maskMode_;
     const bool salient = mode == DepthMaskModeSaliency && !saliency_.empty();
     const bool segmented = mode == DepthMaskModeSegmentation && !segmentation_.empty();
+    if (others && salient) *others = PixelsF(width, height);
     auto under = [&](const auto& mask, int x, int y) { return mask.at(x * mask.width / width, y * mask.height / height); };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
@@ -43,7 +45,10 @@ PixelsF OVFusion::maskedDepth(const DepthFrame& frame) const {
             d -= offset;
             bool keep = d > leastDepth && d <= most;  // false for what is no number
             if (hasConfidence) keep &= frame.confidence.at(x, y) >= least;
-            if (salient) keep &= under(saliency_, x, y) >= 0.5f;
+            if (salient && keep && under(saliency_, x, y) < 0.5f) {
+                if (others) others->at(x, y) = d;
+                keep = false;
+            }
             if (segmented) keep &= under(segmentation_, x, y) >= 50;
             if (mode == DepthMaskModeCenter)
                 keep &= std::hypot(float(x) / float(width) - 0.5f, float(y) / float(height) - 0.5f) <= 0.2f;
@@ -60,12 +65,19 @@ bool OVFusion::processARFrame(const DepthFrame& frame) {
     if (!beginFrame(frame.worldFromCamera)) return false;
     CameraParameters camera{setup_.image_width, setup_.image_height, frame.intrinsics(0, 0), frame.intrinsics(1, 1),
                             frame.intrinsics(0, 2), frame.intrinsics(1, 2)};
-    integrate([this, camera, depth = maskedDepth(frame), pose = flipCameraAxes(frame.worldFromCamera)] {
+    PixelsF others;
+    PixelsF masked = maskedDepth(frame, &others);
+    integrate([this, camera, depth = std::move(masked), others = std::move(others), pose = flipCameraAxes(frame.worldFromCamera)] {
         camera_ = camera;
         const DepthView view(depth.data.data(), camera.scaledTo(depth.width, depth.height), pose, volume_->voxelScale,
                              volume_->truncation);
         volume_->allocate(depth, view, leastFusedDepth, maxDepth_);
         if (shouldIntegrate_) volume_->integrate(view);
+        if (maskMode_ != DepthMaskModeSaliency) wantsObjectOnly_ = false;   // the rest was wanted as well: it stays
+        if (shouldIntegrate_ && !others.empty()) {
+            const DepthView rest(others.data.data(), camera.scaledTo(others.width, others.height), pose, volume_->voxelScale, volume_->truncation);
+            volume_->leaveOut(rest, wantsObjectOnly_ && ++framesLeftOut_ % doubtedFrames == 0);
+        }
         fillRatio_ = float(volume_->numBlocks()) / float(volume_->maxBlocks());
     });
     return true;

@@ -44,7 +44,8 @@ public:
     PixelsF getRangeImage(const Eigen::Matrix4f& worldFromCamera);
 
     /// The depth that is fused of a frame: 0 where a limit or mask takes it out.
-    PixelsF maskedDepth(const DepthFrame& frame) const;
+    /// `others` gets what only the saliency map takes out; it stays empty without a map.
+    PixelsF maskedDepth(const DepthFrame& frame, PixelsF* others = nullptr) const;
 
 private:
     const VoxelVolume& volume() const override { return *volume_; }
@@ -60,6 +61,8 @@ private:
     std::atomic<int> leastConfidence_ = 0;
     std::atomic<DepthMaskMode> maskMode_ = DepthMaskModeNone;
     std::atomic<bool> shouldIntegrate_ = true;
+    bool wantsObjectOnly_ = true;                  ///< since the first frame
+    int framesLeftOut_ = 0;
     mutable std::mutex masks_;
     PixelsF saliency_;
     Pixels8 segmentation_;

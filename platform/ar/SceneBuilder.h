@@ -86,6 +86,12 @@ struct SceneBuilder {
         }
     }
 
+    /// All so far; the first six are the walls.
+    std::vector<Solid>& solids() { return scene.solids_; }
+    /// What the scene is about.
+    void setSubject(const Eigen::AlignedBox3f& box) { scene.subject_ = box; }
+    /// Tells what melts together, which distances in `scene` need. `finish` does it as well.
+    void groupSolids();
     /// The scene as it stands, under that name. The builder is empty afterwards.
     std::shared_ptr<const SimulatedScene> finish(const std::string& name, SimulatedScene::Light light);
 

@@ -331,10 +331,14 @@ void SceneBuilder::foot() {
     scene.subject_ = {Vector3f(-0.07f, 0.001f, -0.14f), Vector3f(0.07f, 0.35f, 0.145f)};
 }
 
-std::shared_ptr<const SimulatedScene> SceneBuilder::finish(const std::string& name, SimulatedScene::Light light) {
-    scene.name_ = name;
+void SceneBuilder::groupSolids() {
     int group = 0;
     for (Solid& solid : scene.solids_) solid.group = solid.blend > 0 ? group : ++group;
+}
+
+std::shared_ptr<const SimulatedScene> SceneBuilder::finish(const std::string& name, SimulatedScene::Light light) {
+    scene.name_ = name;
+    groupSolids();
     if (light == SimulatedScene::Light::Soft) scene.bakeLight();
     return std::make_shared<const SimulatedScene>(std::exchange(scene, {}));
 }

@@ -152,6 +152,37 @@ TEST(OVFusion, MasksTakeOutWhatIsNotWanted) {
     EXPECT_EQ(engine.maskedDepth(flatFrame()).at(0, 0), 0);
 }
 
+TEST(OVFusion, WhatTheObjectMaskOnceLetInByMistakeGoesAgain) {
+    // A wall behind a post. The mask first takes both for the object, then only the post.
+    constexpr int width = 96, height = 72;
+    DepthFrame frame;
+    frame.intrinsics << 80, 0, 47.5f, 0, 80, 35.5f, 0, 0, 1;
+    frame.depth = PixelsF(width, height, 1, 0.7f);
+    PixelsF post(width, height), all(width, height, 1, 1.f);
+    for (int y = 0; y < height; ++y)
+        for (int x = 38; x < 58; ++x) frame.depth.at(x, y) = 0.5f, post.at(x, y) = 1;
+    for (bool objectOnly : {true, false}) {
+        OVFusion engine;
+        engine.setup(fusionSetup(frame, {width, height}, 0.009f, false));
+        auto feed = [&](int frames, const PixelsF& mask) {
+            for (int i = 0; i < frames; ++i) engine.setSaliencyBuffer(mask), engine.processARFrame(frame), engine.finish();
+        };
+        engine.setDepthMaskMode(objectOnly ? DepthMaskModeSaliency : DepthMaskModeNone);
+        feed(8, all);
+        engine.setDepthMaskMode(DepthMaskModeSaliency);
+        feed(60, post);
+        TemporaryFolder folder;
+        const std::string path = folder.path() / "mesh.obj";
+        engine.saveMesh(path);
+        const SimpleObjMesh mesh = readObj(path)->mesh;
+        size_t near = 0, far = 0;
+        for (size_t i = 2; i < mesh.positions.size(); i += 3) (mesh.positions[i] > -0.6f ? near : far) += 1;
+        EXPECT_GT(near, 100u);
+        if (objectOnly) EXPECT_EQ(far, 0u);
+        else EXPECT_GT(far, 100u);   // the wall was wanted: it stays
+    }
+}
+
 TEST(HashedVolume, KeepsBlocksThatShareABucket) {
     hashedfusion::HashedVolume volume(0.01f, 0.06f);
     std::vector<Eigen::Vector3i> blocks;
