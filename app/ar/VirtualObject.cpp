@@ -39,14 +39,19 @@ Vector3f footOf(const std::vector<float>& positions, const std::array<Vector3f, 
 }
 }
 
+Material VirtualObject::Model::material() const {
+    Material material;
+    material.texture = file.texture;
+    material.lit = !file.colored();   // captured colours have their light already
+    return material;
+}
+
 void VirtualObject::load(std::shared_ptr<const Model> model) {
     unload();
     model_ = std::move(model);
     auto turntable = std::make_shared<Node>("turntable"), node = std::make_shared<Node>("model");
-    const ModelFile& file = model_->file;
-    node->setGeometry(file.geometry);
-    // Captured colours have their light already.
-    node->changeMaterial([&](Material& m) { m.texture = file.texture, m.lit = !file.colored(); });
+    node->setGeometry(model_->file.geometry);
+    node->setMaterial(model_->material());
     node->setPosition(-model_->foot);
     turntable->addChild(node);
     addChild(turntable);
@@ -103,5 +108,6 @@ Result<std::shared_ptr<const VirtualObject::Model>> ScanVirtualObject::read() co
         for (size_t i = 0; i < 8; ++i) corners[i] = model->file.geometry->bounds().corner(around[i]);
     }
     model->foot = footOf(positions, corners);
+    Renderer::shared().prepare({.geometry = model->file.geometry, .material = model->material()});
     return std::shared_ptr<const Model>(std::move(model));
 }

@@ -17,6 +17,7 @@ public:
     struct Model {
         view3d::ModelFile file;
         Eigen::Vector3f foot = Eigen::Vector3f::Zero();
+        view3d::Material material() const;
     };
 
     std::optional<ar::Anchor> anchor;                                  ///< marks its place in the session
@@ -56,6 +57,6 @@ public:
     /// Appears with a little bounce.
     void didLoad();
 
-    /// Reads the model and finds its foot: the middle of its box's bottom. For a worker.
+    /// Reads the model, finds its foot (the middle of its box's bottom) and makes it ready to be drawn. For a worker.
     Result<std::shared_ptr<const Model>> read() const;
 };

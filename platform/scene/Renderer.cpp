@@ -68,6 +68,8 @@ GLuint makeProgram(const std::string& vertex, const std::string& fragment, const
     return program;
 }
 
+const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 4, EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK, EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
+
 }
 
 /// The context of the whole process, used by the renderer's thread only.
@@ -77,6 +79,11 @@ public:
     ~Gl();
     Picture draw(const Frame& frame);
     std::string description;
+
+    // For `Renderer::prepare`: a texture is made by a worker, as the memory for a large one takes longer than a picture.
+    EGLContext shareContext();
+    GLuint makeTexture(EGLContext shared, const Texture& texture) const;   ///< on any thread; ends the context
+    void takeIn(const DrawItem& item, GLuint texture);
 
 private:
     struct Buffers {
@@ -102,6 +109,7 @@ private:
     void release(Target& target);
     Buffers& upload(const GeometryPtr& geometry);
     GLuint upload(const TexturePtr& texture);
+    static GLuint makeTexture(const Texture& texture);
     void forgetUnused();
     const GeometryPtr& movingGeometry(const Frame& frame, const DrawItem& item);
     GLuint surfaceProgram(const DrawItem& item, bool occlusion);
@@ -114,6 +122,7 @@ private:
 
     EGLDisplay display_ = EGL_NO_DISPLAY;
     EGLContext context_ = EGL_NO_CONTEXT;
+    EGLConfig config_{};
     bool software_ = false;   ///< no graphics card
     size_t faces_ = 0;        ///< in the picture at hand
     size_t pointStep_ = 1;    ///< without a graphics card only each so many-th point of large clouds is drawn
@@ -130,14 +139,12 @@ Gl::Gl() {
         if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr)) return false;
         eglBindAPI(EGL_OPENGL_API);
         const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
-        const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 4, EGL_CONTEXT_MINOR_VERSION, 5,
-                                  EGL_CONTEXT_OPENGL_PROFILE_MASK, EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
         EGLConfig config{};
         EGLint count = 0;
         if (eglChooseConfig(display, wanted, &config, 1, &count) && count)
             if (EGLContext context = eglCreateContext(display, config, EGL_NO_CONTEXT, version)) {
                 if (eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context)) {
-                    display_ = display, context_ = context;
+                    display_ = display, context_ = context, config_ = config;
                     return true;
                 }
                 eglDestroyContext(display, context);
@@ -308,22 +315,46 @@ const GeometryPtr& Gl::movingGeometry(const Frame& frame, const DrawItem& item) 
 
 GLuint Gl::upload(const TexturePtr& texture) {
     Image& image = textures_[texture.get()];
-    if (image.name) return image.name;
-    image.alive = texture;
-    const std::vector<Pixels8> levels = std::move(texture->levels_);
+    if (!image.name) image = {texture, makeTexture(*texture)};
+    return image.name;
+}
+
+GLuint Gl::makeTexture(const Texture& texture) {
+    const std::vector<Pixels8> levels = std::move(texture.levels_);
     GLint most;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &most);
     size_t first = 0;   // larger than the card takes: start with a smaller level
     while (first + 1 < levels.size() && std::max(levels[first].width, levels[first].height) > most) ++first;
-    glCreateTextures(GL_TEXTURE_2D, 1, &image.name);
-    glTextureStorage2D(image.name, GLsizei(levels.size() - first), GL_RGBA8, levels[first].width, levels[first].height);
+    GLuint name;
+    glCreateTextures(GL_TEXTURE_2D, 1, &name);
+    glTextureStorage2D(name, GLsizei(levels.size() - first), GL_RGBA8, levels[first].width, levels[first].height);
     for (size_t i = first; i < levels.size(); ++i)
-        glTextureSubImage2D(image.name, GLint(i - first), 0, 0, levels[i].width, levels[i].height, GL_RGBA, GL_UNSIGNED_BYTE, levels[i].data.data());
+        glTextureSubImage2D(name, GLint(i - first), 0, 0, levels[i].width, levels[i].height, GL_RGBA, GL_UNSIGNED_BYTE, levels[i].data.data());
     // Few mipmaps are for pictures that must come quickly: a quarter of the time goes into blending two of them.
-    glTextureParameteri(image.name, GL_TEXTURE_MIN_FILTER, levels.size() == 1 ? GL_LINEAR : levels.size() < 6 ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_LINEAR);
-    glTextureParameteri(image.name, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-    glTextureParameteri(image.name, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    return image.name;
+    glTextureParameteri(name, GL_TEXTURE_MIN_FILTER, levels.size() == 1 ? GL_LINEAR : levels.size() < 6 ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_LINEAR);
+    glTextureParameteri(name, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTextureParameteri(name, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    return name;
+}
+
+EGLContext Gl::shareContext() { return eglCreateContext(display_, config_, context_, version); }
+
+GLuint Gl::makeTexture(EGLContext shared, const Texture& texture) const {
+    GLuint name = 0;
+    eglBindAPI(EGL_OPENGL_API);
+    if (eglMakeCurrent(display_, EGL_NO_SURFACE, EGL_NO_SURFACE, shared)) {
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+        name = makeTexture(texture);
+        glFinish();
+        eglMakeCurrent(display_, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    }
+    eglDestroyContext(display_, shared);
+    return name;
+}
+
+void Gl::takeIn(const DrawItem& item, GLuint texture) {
+    upload(item.geometry);
+    if (texture) textures_[item.material.texture.get()] = {item.material.texture, texture};
 }
 
 GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
@@ -570,14 +601,18 @@ struct Renderer::State {
         const void* client;
         Frame frame;
         std::function<void(Picture)> done;
+        std::function<void(Gl&)> work;   ///< instead of a frame
     };
     std::mutex mutex, drawing;   ///< `drawing` is held while a job runs
+    std::mutex preparing;        ///< while another thread uses the driver
     std::condition_variable changed;
     std::vector<Job> jobs;
     bool ending = false, ready = false, works = false;
     std::string description;
     std::thread thread;
 
+    void post(Job job);
+    void work(std::function<void(Gl&)> work);   ///< on the renderer's thread, between two pictures; waits for it
     void run() {
         // Without a graphics card each picture takes and returns 100 MB. Let malloc keep them on this thread:
         // fresh pages cost more than the drawing.
@@ -605,7 +640,8 @@ struct Renderer::State {
             lock.unlock();
             Picture picture;
             try {
-                if (gl) picture = gl->draw(job.frame);
+                if (gl && job.work) job.work(*gl);
+                else if (gl) picture = gl->draw(job.frame);
             } catch (const std::exception& error) {
                 logLine(std::string("[scene] ") + error.what());
             }
@@ -630,7 +666,7 @@ Renderer::~Renderer() { end(); }
 void Renderer::end() {
     std::vector<State::Job> dropped;
     {
-        std::lock_guard lock(state_->mutex);
+        std::scoped_lock lock(state_->preparing, state_->mutex);
         state_->ending = true;
         dropped.swap(state_->jobs);
     }
@@ -639,19 +675,36 @@ void Renderer::end() {
     for (State::Job& job : dropped) job.done({});
 }
 
-void Renderer::post(const void* client, Frame frame, std::function<void(Picture)> done) {
+void Renderer::post(const void* client, Frame frame, std::function<void(Picture)> done) { state_->post({client, std::move(frame), std::move(done), {}}); }
+
+void Renderer::State::post(Job job) {
     {
-        std::unique_lock lock(state_->mutex);
-        if (state_->ending) {
+        std::unique_lock lock(mutex);
+        if (ending) {
             lock.unlock();
-            return done({});
+            return job.done({});
         }
-        auto& jobs = state_->jobs;
-        auto earlier = std::find_if(jobs.begin(), jobs.end(), [&](auto& job) { return client && job.client == client; });
-        if (earlier != jobs.end()) *earlier = {client, std::move(frame), std::move(done)};
-        else jobs.push_back({client, std::move(frame), std::move(done)});
+        auto earlier = std::find_if(jobs.begin(), jobs.end(), [&](const Job& other) { return job.client && other.client == job.client; });
+        if (earlier != jobs.end()) *earlier = std::move(job);
+        else jobs.push_back(std::move(job));
     }
-    state_->changed.notify_all();
+    changed.notify_all();
+}
+
+void Renderer::State::work(std::function<void(Gl&)> work) {
+    std::promise<void> done;
+    post({nullptr, {}, [&](Picture) { done.set_value(); }, std::move(work)});
+    done.get_future().wait();
+}
+
+void Renderer::prepare(const DrawItem& item) {
+    const TexturePtr& texture = item.material.texture;
+    std::lock_guard lock(state_->preparing);
+    Gl* gl = nullptr;
+    EGLContext shared = EGL_NO_CONTEXT;
+    state_->work([&](Gl& own) { gl = &own, shared = texture ? own.shareContext() : EGL_NO_CONTEXT; });
+    const GLuint name = shared != EGL_NO_CONTEXT ? gl->makeTexture(shared, *texture) : 0;
+    state_->work([&](Gl& own) { own.takeIn(item, name); });
 }
 
 void Renderer::cancel(const void* client) {

@@ -100,6 +100,9 @@ public:
     Result<Picture> draw(Frame frame);
     /// `done` runs on the renderer's thread; its picture is empty when there is no OpenGL.
     void post(const void* client, Frame frame, std::function<void(Picture)> done);
+    /// Brings the geometry and texture of something large onto the graphics card, while pictures are drawn, so that the
+    /// first with them doesn't take longer. Returns when all is there: for workers.
+    void prepare(const DrawItem& item);
     /// Forgets what `client` posted. None of its callbacks runs after this returns.
     void cancel(const void* client);
     /// For a window's program, before it ends: the driver goes first then, so nothing may still be drawn.
