@@ -3,7 +3,9 @@
 #include "core/base/Log.h"
 #include "core/ml/feet/NonRigidIcpSolver.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cmath>
 
 void nricp_align(std::vector<Eigen::Vector3d>& points, const std::vector<Eigen::Vector3d>& normals, const std::vector<float>& targetPositions, const Job& job) {
     using Clock = std::chrono::steady_clock;
@@ -45,6 +47,13 @@ void nricp_align(std::vector<Eigen::Vector3d>& points, const std::vector<Eigen::
     logFormat("Registration time: %gms", since(start));
     logFormat("Iterations performed: %zu", solver.iterationsPerformed());
     logFormat("Has converged: %d", solver.hasConverged());
+    start = Clock::now();
+    std::vector<float> residuals = solver.computeResiduals();
+    logFormat("Residual computation time: %gms", since(start));
+    if (!target.points.empty() && !residuals.empty()) {
+        std::nth_element(residuals.begin(), residuals.begin() + long(residuals.size() / 2), residuals.end());
+        logFormat("Median residual: %g mm", std::sqrt(double(residuals[residuals.size() / 2])) * 1000);
+    }
 
     FloatCloud bent;
     solver.warpField().applyToPointsAndNormals(source, bent);

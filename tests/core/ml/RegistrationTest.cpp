@@ -177,6 +177,19 @@ TEST(Registration, TheTemplateBendsOntoAnotherFoot) {
     EXPECT_LT(away[away.size() / 2], 0.0015f);
 }
 
+TEST(Registration, ResidualsTellHowFarTheTemplateLiesOff) {
+    const FloatCloud target{{{0, 0, 0}, {1, 0, 0}}, {{0, 1, 0}, {0, 1, 0}}};
+    const std::vector<Vector3f> source{{0, 0.1f, 0}, {1, 0, 0.1f}};
+    const RegularizationGraph graph = buildRegularizationGraph(source, 2);
+    CorrespondenceSearch search(target.points, source);
+    NonRigidIcpSolver solver(target, source, graph, search);
+    solver.settings.pointToPointWeight = 0.5f;
+    const auto off = solver.computeResiduals();
+    EXPECT_NEAR(off[0], 0.015f, 1e-6f);   // by the point, and by its plane
+    EXPECT_NEAR(off[1], 0.005f, 1e-6f);
+    EXPECT_FALSE(solver.hasConverged()) << "it hasn't begun";
+}
+
 TEST(Registration, WithoutASurfaceTheTemplateStays) {
     PlyContent foot = templateFoot();
     const auto before = foot.points;
