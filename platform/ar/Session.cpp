@@ -15,6 +15,7 @@ namespace {
 constexpr uint64_t settling = 8;         // frames until tracking is good
 constexpr uint64_t mapping = 60;         // frames of good tracking until the place is mapped
 constexpr uint64_t reconstructEvery = 4; // frames
+constexpr float fastTurn = 4.5f, calmTurn = 2.5f, impossibleTurn = 40;   // radians a second
 
 // Gravity fixes which way is up; heading and position are the session's own.
 Eigen::Matrix4f drawOrigin(uint32_t seed) {
@@ -89,8 +90,12 @@ FramePtr Session::next() {
     frame->imageWidth = moment->imageWidth, frame->imageHeight = moment->imageHeight;
     frame->exposureDuration = moment->exposureDuration, frame->cameraGrain = moment->cameraGrain;
     const bool recovers = recovering_ && recovering_--;
-    frame->tracking = relocalizing_ || recovers ? Tracking::Relocalizing : frames_ < settling && !tracked ? Tracking::Limited : Tracking::Normal;
-    normalFrames_ = frame->tracking == Tracking::Normal ? normalFrames_ + 1 : 0;
+    const auto limit = tracked ? std::nullopt : findLimit(*frame);
+    frame->tracking = relocalizing_ || recovers ? Tracking::Relocalizing : limit ? Tracking::Limited : Tracking::Normal;
+    frame->limit = limit.value_or(TrackingLimit::Initializing);
+    // What was mapped stays so while the sensor is swung about.
+    if (frame->tracking == Tracking::Normal) ++normalFrames_;
+    else if (frame->tracking == Tracking::Relocalizing || frame->limit == TrackingLimit::Initializing) normalFrames_ = 0;
     frame->mapped = normalFrames_ >= (tracked ? 1 : mapping);
     frame->recorded = moment->recorded, frame->elsewhere = moment->elsewhere, frame->hasCamera = moment->hasCamera;
     frame->location = moment->location;
@@ -102,12 +107,29 @@ FramePtr Session::next() {
     }
     const FramePtr before = std::exchange(current_, frame);
     if (observer_ && (!before || before->tracking != frame->tracking || before->limit != frame->limit)) observer_->trackingChanged(*frame);
-    if (surfaces_ && frame->tracking == Tracking::Normal) findSurfaces(frame);
+    if (surfaces_) findSurfaces(frame);
     return frame;
 }
 
+/// What keeps a sensor from finding its way by what it sees.
+std::optional<TrackingLimit> Session::findLimit(const Frame& frame) {
+    if (current_ && frame.time > current_->time) {
+        const auto seconds = float(frame.time - current_->time);
+        const Eigen::Matrix3f turn = current_->worldFromCamera.topLeftCorner<3, 3>().transpose() * frame.worldFromCamera.topLeftCorner<3, 3>();
+        const float speed = Eigen::AngleAxisf(turn).angle() / seconds;
+        if (speed < impossibleTurn) turning_ += (speed - turning_) * std::min(seconds / 0.2f, 1.f);   // else it is another sensor
+    }
+    swinging_ = turning_ > (swinging_ ? calmTurn : fastTurn);
+    if (frames_ < settling) return TrackingLimit::Initializing;
+    if (swinging_) return TrackingLimit::ExcessiveMotion;
+    if (surfaces_ && !surfaces_->seesDetail()) return TrackingLimit::InsufficientFeatures;
+    return {};
+}
+
 void Session::findSurfaces(const FramePtr& frame) {
+    if (frame->tracking == Tracking::Relocalizing) return;
     surfaces_->add(frame, !keepsPace_);
+    if (frame->tracking != Tracking::Normal) return;
     updatePlanes();
     const auto before = std::exchange(surface_, surfaces_->surface());
     if (surface_ != before) updateRaycasts();

@@ -81,6 +81,7 @@ public:
 private:
     static constexpr uint64_t recognising = 24;   ///< frames until a known place is recognised
 
+    std::optional<TrackingLimit> findLimit(const Frame& frame);
     void findSurfaces(const FramePtr& frame);
     void updatePlanes();
     std::optional<RaycastResult> answer(const RaycastQuery& query, const DepthSurface::Hit& hit) const;
@@ -95,7 +96,8 @@ private:
     uint64_t frames_ = 0;        ///< since tracking began
     uint64_t normalFrames_ = 0;  ///< with good tracking
     uint64_t recovering_ = 0;    ///< frames until the place is found again after an interruption
-    bool relocalizing_ = false, keepsPace_ = false, interrupted_ = false;
+    bool relocalizing_ = false, keepsPace_ = false, interrupted_ = false, swinging_ = false;
+    float turning_ = 0;          ///< radians a second, lately
     std::unique_ptr<SurfaceFinder> surfaces_;
     std::shared_ptr<const DepthSurface> surface_;   ///< the newest
     std::vector<Anchor> anchors_;

@@ -179,3 +179,41 @@ TEST(SessionInterruption, EndsWhenThePlaceIsFoundAgain) {
     EXPECT_EQ(notes.heard, "LN()rN");
     EXPECT_EQ(session.currentFrame()->worldFromPlace, before);
 }
+
+TEST(SessionTracking, SaysWhatItLacks) {
+    /// Looks at the room, whirls around, then stands before the plain ceiling.
+    struct Hands final : FrameSource {
+        std::unique_ptr<FrameSource> source = simulatedSource({.scene = SimulatedScene::named("room"), .still = true});
+        std::shared_ptr<const SimulatedScene> scene = SimulatedScene::named("room");
+        int frames = 0;
+        std::string place() const override { return "hands"; }
+        std::optional<Moment> next() override {
+            auto moment = source->next();
+            if (++frames > 30) moment->placeFromCamera.topLeftCorner<3, 3>() = Eigen::AngleAxisf(0.3f * float(std::min(frames, 60)), Vector3f::UnitY()).toRotationMatrix();
+            if (frames > 90) {
+                moment->placeFromCamera.topLeftCorner<3, 3>() = Eigen::AngleAxisf(float(M_PI) / 2, Vector3f::UnitX()).toRotationMatrix();
+                moment->placeFromCamera.block<3, 1>(0, 3) = Vector3f(1, scene->bounds().max().y() - 0.3f, 1);
+            }
+            struct Seen final : FrameContent {
+                std::shared_ptr<const SimulatedScene> scene;
+                Eigen::Matrix4f pose;
+                bool hasColour() const override { return true; }
+                Pixels8 colour(int width) const override { return SimulatedSensor(scene, {.width = width, .height = width * 3 / 4}).colour(pose); }
+                std::optional<Depth> depth(const DepthReading&) const override { return SimulatedSensor(scene).depth(pose); }
+            };
+            auto seen = std::make_shared<Seen>();
+            seen->scene = scene, seen->pose = moment->placeFromCamera;
+            moment->content = seen;
+            return moment;
+        }
+    };
+    struct Notes : SessionObserver {
+        std::string heard;
+        void trackingChanged(const Frame& frame) override { heard += frame.tracking == Tracking::Normal ? "normal " : std::array{"initializing ", "motion ", "detail "}[size_t(frame.limit)]; }
+    } notes;
+    Session session(std::make_unique<Hands>(), 1);
+    session.setObserver(&notes);
+    session.run({.planeDetection = true}, {});
+    for (int i = 0; i < 120; ++i) session.next();
+    EXPECT_EQ(notes.heard, "initializing normal motion normal detail ");
+}

@@ -82,3 +82,21 @@ TEST(Gestures, OnlyAFingerThatLeavesInMotionFlings) {
     EXPECT_EQ(released(0.2, false), 0);
     EXPECT_EQ(released(0, true), 0);
 }
+
+TEST(Gestures, TwoFingersTwistWithoutPinching) {
+    double turned = 0, scale = 1;
+    int twists = 0;
+    GestureRecognizer recognizer([&](const Gesture& gesture) {
+        if (gesture.kind == Gesture::Twist) turned += gesture.angle, ++twists;
+        if (gesture.kind == Gesture::Pinch) scale *= gesture.scale;
+    });
+    for (int i = 0; i <= 40; ++i) {   // more than half a turn, clockwise on the screen
+        const float angle = 0.1f * float(i);
+        const Eigen::Vector2f half(60 * std::cos(angle), 60 * std::sin(angle));
+        recognizer.touch({{0, Eigen::Vector2f(200, 200) - half}, {1, Eigen::Vector2f(200, 200) + half}}, 0.01 * i);
+    }
+    recognizer.touch({}, 1);
+    EXPECT_NEAR(turned, 4, 0.21);   // but for the slack at the beginning
+    EXPECT_NEAR(scale, 1, 1e-4);
+    EXPECT_GT(twists, 30);
+}

@@ -62,6 +62,45 @@ TEST(SceneActions, ChangesInsideAnimateHappenOverTime) {
     EXPECT_TRUE(ended);
 }
 
+TEST(SceneActions, RunUnderAKeyUntilTheyAreTakenAway) {
+    Scene scene;
+    auto node = std::make_shared<Node>();
+    scene.root->addChild(node);
+    node->run("pulse", Action::forever(Action::sequence({Action::fadeTo(0.4f, 0.5, Action::Eased), Action::fadeTo(1, 0.5, Action::Eased)})));
+    scene.advance(0);
+    for (const auto& [time, opacity] : {std::pair{0.25, 0.7f}, {0.5, 0.4f}, {1., 1.f}, {7.5, 0.4f}, {1000.25, 0.7f}}) {
+        EXPECT_TRUE(scene.advance(time));
+        EXPECT_NEAR(node->opacity(), opacity, 1e-3f) << time;
+    }
+    bool replacedEnded = false;
+    node->run("move", Action::moveTo({1, 0, 0}, 1), [&] { replacedEnded = true; });
+    node->run("move", Action::moveTo({0, 1, 0}, 1));
+    EXPECT_TRUE(node->hasAction("pulse") && node->hasAction("move"));
+    node->removeAction("pulse");
+    scene.advance(1001);
+    EXPECT_FALSE(scene.advance(1002.1));
+    EXPECT_FALSE(node->hasAction("move") || replacedEnded);
+    EXPECT_EQ(node->position(), Vector3f(0, 1, 0));
+
+    int calls = 0;
+    node->run("endless", Action::forever(Action::call([&](Node&) { ++calls; })));   // takes no time
+    scene.advance(1003), scene.advance(1004);
+    EXPECT_LE(calls, 4);
+}
+
+TEST(SceneActions, KeepTheirPace) {
+    for (const auto& [pace, half] : {std::pair{Action::Even, 0.5f}, {Action::EaseIn, 0.25f}, {Action::EaseOut, 0.75f}, {Action::Eased, 0.5f}}) {
+        Scene scene;
+        auto node = std::make_shared<Node>();
+        scene.root->addChild(node);
+        animate(2, pace, [&] { node->setPosition({1, 0, 0}); });
+        scene.advance(0), scene.advance(1);
+        EXPECT_NEAR(node->position().x(), half, 1e-5f);
+        scene.advance(2);
+        EXPECT_EQ(node->position().x(), 1);
+    }
+}
+
 TEST(SceneNode, LookAtAlwaysGivesAPose) {
     auto node = std::make_shared<Node>();
     const Vector3f eye(1, 2, 3);

@@ -120,6 +120,11 @@ TEST_F(ViewTest, HitsNameNodeAndPoint) {
     ASSERT_EQ(hits.size(), 2u);
     EXPECT_EQ(hits[0].node, front);
     EXPECT_NEAR(hits[0].distance, 1.3f, 1e-3);
+    EXPECT_EQ(view.hitTestBoxes({400, 300}), (std::vector<NodePtr>{front, model}));
+    const Vector3f corner = view.projectPoint((parent->worldTransform() * Eigen::Vector4f(0.9f, 0.9f, 0, 1)).head<3>());   // of the ball's box, beside the ball
+    EXPECT_NE(view.hitTest(corner.head<2>()).at(0).node, front);
+    EXPECT_EQ(view.hitTestBoxes(corner.head<2>()).at(0), front);
+    EXPECT_TRUE(view.hitTestBoxes({10, 10}).empty());
     // It isn't touchable itself, so the touch goes on to the cube.
     EXPECT_EQ(view.hitTestTouchable(TouchInteraction::tap, {400, 300})->first, model.get());
     parent->setHidden(true);
