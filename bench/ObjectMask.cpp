@@ -95,29 +95,31 @@ void run() {
     TemporaryFolder documents;
     setDocumentsFolder(documents.path());
     AppSettings::autoFastTextureModels.set(false);
-    const auto whole = capturedTable(scene, DepthMaskModeNone), masked = capturedTable(scene, DepthMaskModeSaliency);
-    AppSettings::depthMaskMode.set(DepthMaskModeNone);
-    setDocumentsFolder({});
-    if (!whole || !masked) return (void)std::printf("  failed\n");
-
     Eigen::AlignedBox3f things = scene->subject();
     things.min().y() += 0.003f;   // the sheet below them is none
     std::vector<Spot> on = shownSurface(*scene, 0.004f, things), off = shownSurface(*scene, 0.015f, scene->bounds());
     std::erase_if(off, [&](const Spot& spot) { return scene->subject().exteriorDistance(spot.point) == 0 && spot.point.y() > things.min().y(); });
     const Eigen::AlignedBox3f table(Vector3f(-0.5f, 0.6f, -0.5f), Vector3f(0.5f, 0.75f, 0.5f));
-    const auto thingsWhole = found(*whole, on), thingsMasked = found(*masked, on);
-    size_t had = 0, has = 0, both = 0;
-    for (size_t i = 0; i < on.size(); ++i) had += thingsWhole[i], has += thingsMasked[i], both += thingsWhole[i] && thingsMasked[i];
-    const double all = double(on.size()) / 100;
-    std::printf("  of the things' surface: without mask %.1f %%, with mask %.1f %%, which keeps %.1f %% of the first\n", double(had) / all, double(has) / all, 100 * double(both) / double(had));
-    const auto before = found(*whole, off), after = found(*masked, off);
-    double kept[2] = {}, there[2] = {};
-    for (size_t i = 0; i < off.size(); ++i) {
-        const bool inRoom = !table.contains(off[i].point);
-        there[inRoom] += before[i], kept[inRoom] += before[i] && after[i];
+    for (float voxel : {0.009f, 0.006f}) {
+        AppSettings::highResModeVoxelSize.set(voxel);
+        const auto whole = capturedTable(scene, DepthMaskModeNone), masked = capturedTable(scene, DepthMaskModeSaliency);
+        if (!whole || !masked) return (void)std::printf("  failed\n");
+        std::printf("  with voxels of %.0f mm\n", double(voxel) * 1000);
+        const auto thingsWhole = found(*whole, on), thingsMasked = found(*masked, on);
+        size_t had = 0, has = 0, both = 0;
+        for (size_t i = 0; i < on.size(); ++i) had += thingsWhole[i], has += thingsMasked[i], both += thingsWhole[i] && thingsMasked[i];
+        const double all = double(on.size()) / 100;
+        std::printf("  of the things' surface: without mask %.1f %%, with mask %.1f %%, which keeps %.1f %% of the first\n", double(had) / all, double(has) / all, 100 * double(both) / double(had));
+        const auto before = found(*whole, off), after = found(*masked, off);
+        double kept[2] = {}, there[2] = {};
+        for (size_t i = 0; i < off.size(); ++i) {
+            const bool inRoom = !table.contains(off[i].point);
+            there[inRoom] += before[i], kept[inRoom] += before[i] && after[i];
+        }
+        std::printf("  of the rest that is there without mask: %.1f %%; of the table alone %.1f %%, of the room %.1f %%\n",
+                    100 * (kept[0] + kept[1]) / (there[0] + there[1]), 100 * kept[0] / there[0], 100 * kept[1] / there[1]);
     }
-    std::printf("  of the rest that is there without mask: %.1f %%; of the table alone %.1f %%, of the room %.1f %%\n",
-                100 * (kept[0] + kept[1]) / (there[0] + there[1]), 100 * kept[0] / there[0], 100 * kept[1] / there[1]);
+    setDocumentsFolder({});
 }
 }
 
