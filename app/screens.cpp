@@ -3,6 +3,7 @@
 #include "app/editor/ObjEditorViewController.h"
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
+#include "app/maps/WKMapViewController.h"
 #include "app/recording/CaptureScreen.h"
 #include "app/scene/SceneViewController.h"
 #include "app/share/ExportViewController.h"
@@ -37,6 +38,7 @@ const std::vector<NamedScreen>& namedScreens() {
             Shell::get().push(viewer);
             viewer->openTracks();
         }},
+        {"scan-map", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new WKMapViewController(scan), Layer::FullScreen); }},
         {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},
         {"point-clouds", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new PointCloudExportController(scan)); }},
         {"scan-server", true, [](const std::shared_ptr<Scan>& scan) {

@@ -12,6 +12,7 @@ extern const Command linesCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 extern const Command footCommand;
+extern const Command mapCommand;
 
 const std::vector<Command>& commands() {
     static const std::vector<Command> all{
@@ -45,6 +46,7 @@ const std::vector<Command>& commands() {
         uploadCommand,
         linesCommand,
         viewCommand,
+        mapCommand,
         screenCommand,
         footCommand,
         inspectCommand,

@@ -45,6 +45,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .checked = [](const Viewer& viewer) { return viewer.camerasShown(); }},
         {.section = "Capture", .displayName = "Keypoint Tracks", .thumbName = "film-strip", .toolDetail = "A video of the points followed through the photos",
          .run = [](Viewer& viewer) { viewer.openTracks(); }, .offered = [](const Viewer& viewer) { return viewer.hasTracks(); }},
+        {.section = "Capture", .displayName = "View on Map", .thumbName = "map-trifold", .toolDetail = "Where on earth it was made",
+         .run = [](Viewer& viewer) { viewer.viewOnMap(); }, .offered = hasFrames},
         {.section = "Capture", .displayName = "Extend Scan", .thumbName = "frame-corners", .toolDetail = "Record more of the same place",
          .run = [](Viewer& viewer) { viewer.extendScanTapped(); }, .offered = [](const Viewer& viewer) { return viewer.extendable(); }},
 

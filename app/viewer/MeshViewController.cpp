@@ -2,6 +2,7 @@
 
 #include "app/editor/ObjEditorViewController.h"
 #include "app/library/ScanRecord.h"
+#include "app/maps/WKMapViewController.h"
 #include "app/recording/CaptureContext.h"
 #include "app/recording/ViewController.h"
 #include "app/shell/Background.h"
@@ -371,6 +372,17 @@ void MeshViewController::openTracks() {
         Shell::get().present(new VideoView(std::make_shared<video::VideoReader>(std::move(*player))), Layer::FullScreen);
     });
 }
+
+void MeshViewController::viewOnMap(bool skipEditWarning) {
+    if (!currentScan_->hasTexturedModel()) return Shell::get().alert("Alert", "Please texture/process scan first.");
+    const auto& info = currentScan_->scanInfo;
+    if (info && info->editStatusTexturedModel == ScanInfo::EditStatus::Edited && !skipEditWarning)
+        return Shell::get().alert("Edited Model", "This model has been edited.\nIt may appear incorrectly on the map if it has been rotated or scaled.",
+                                  {{.text = "OK", .run = [this] { presentScanMap(); }}});
+    Shell::get().present(new WKMapViewController(currentScan_), Layer::FullScreen);
+}
+
+void MeshViewController::presentScanMap() { viewOnMap(true); }
 
 void MeshViewController::showSettings() {
     logEvent("settings_tapped");

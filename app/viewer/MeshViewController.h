@@ -84,6 +84,9 @@ public:
     /// Plays the video that processing made of the tracked points.
     void openTracks();
     bool hasTracks() const;
+    /// Where on earth the scan was made. Asks first when an edit may have moved the model.
+    void viewOnMap(bool skipEditWarning = false);
+    void presentScanMap();
     void toggleCamerasView();
     /// Back to the capture, whose next recording adds to this scan.
     void extendScanTapped();

@@ -220,7 +220,7 @@ Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) tr
     return Failure{error.what()};
 }
 
-GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder) {
+GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder, GeoTracks* tracks) {
     GeoAlignInfo info;
     try {
         const LoadedFrames frames = LoadAll(scanFolder, "", "", false, true);
@@ -246,12 +246,13 @@ GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder) {
         info.isDirectionCertain = reference->isDirectionCertain;
         info.success = true;
 
-        std::vector<GeodeticPosition> fixes, path;
-        for (const Camera2* camera : track.fixes) fixes.push_back(placeOf(*camera));
-        for (const FrameData& frame : frames) path.push_back(reference->locate(frame.camera.position.cast<double>()));
+        GeoTracks found;
+        for (const Camera2* camera : track.fixes) found.fixes.push_back(placeOf(*camera));
+        for (const FrameData& frame : frames) found.path.push_back(reference->locate(frame.camera.position.cast<double>()));
         const std::filesystem::path folder = scanFolder;
-        for (const auto& [name, line] : {std::pair("scan_path.json", &fixes), {"scan_path_arkit.json", &path}})
+        for (const auto& [name, line] : {std::pair("scan_path.json", &found.fixes), {"scan_path_arkit.json", &found.path}})
             if (const auto written = writeFile(folder / name, geoJson(*line)); !written) logLine("[gps] " + written.reason());
+        if (tracks) *tracks = std::move(found);
     } catch (const std::exception& error) {
         logLine(std::string("[gps] ") + error.what());
     }

@@ -61,6 +61,11 @@ struct GeoAlignInfo {
     bool isDirectionCertain = false;                ///< as in GeoReference
 };
 
-/// The same fit, seen from above. Writes the fixes and the fitted path into the scan's folder, as GeoJSON: "scan_path.json"
-/// and "scan_path_arkit.json". Without success there are no new files, and only `meanAccuracy` tells something.
-GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder);
+/// A scan's GPS fixes, and the way of its camera as it was fitted to them.
+struct GeoTracks {
+    std::vector<GeodeticPosition> fixes, path;
+};
+
+/// The same fit, for maps. Writes both tracks into the scan's folder, as GeoJSON: "scan_path.json" and "scan_path_arkit.json".
+/// Without success there are no new files, and only `meanAccuracy` tells something.
+GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder, GeoTracks* tracks = nullptr);

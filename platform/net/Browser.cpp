@@ -42,10 +42,15 @@ Result<void> runProgram(const std::vector<std::string>& command, double seconds)
     return {};
 }
 
-void openInBrowser(const std::string& address, std::function<void(const Result<void>&)> done) {
-    std::thread([address, done = std::move(done)] {
-        const auto opened = isWebAddress(address) ? runProgram({"xdg-open", address}, 3) : Result<void>(Failure{"This is no web address"});
+static void open(const std::string& what, bool allowed, std::function<void(const Result<void>&)> done) {
+    std::thread([what, allowed, done = std::move(done)] {
+        const auto opened = allowed ? runProgram({"xdg-open", what}, 3) : Result<void>(Failure{"This is no web address"});
         if (done) MainQueue::shared().post([done, opened] { done(opened ? opened : Failure{"No browser can be opened"}); });
     }).detach();
+}
+
+void openInBrowser(const std::string& address, std::function<void(const Result<void>&)> done) { open(address, isWebAddress(address), std::move(done)); }
+void openPageInBrowser(const std::filesystem::path& page, std::function<void(const Result<void>&)> done) {
+    open(page, page.is_absolute() && page.extension() == ".html", std::move(done));
 }
 }

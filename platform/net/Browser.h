@@ -2,6 +2,7 @@
 
 #include "core/base/Result.h"
 
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <vector>
@@ -14,4 +15,6 @@ Result<void> runProgram(const std::vector<std::string>& command, double seconds)
 
 /// Opens an address in the user's browser; nothing but a web address. Returns at once; `done` runs on the main queue.
 void openInBrowser(const std::string& address, std::function<void(const Result<void>&)> done = {});
+/// The same for a page that this program wrote, "….html".
+void openPageInBrowser(const std::filesystem::path& page, std::function<void(const Result<void>&)> done = {});
 }

@@ -1,0 +1,133 @@
+#include "app/maps/ScanMapPage.h"
+
+#include "app/export/ExportTo.h"
+#include "app/export/ScanSnapshot.h"
+#include "core/base/OutputFile.h"
+#include "platform/preferences/Folders.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <nlohmann/json.hpp>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+std::string base64(std::string_view bytes) {
+    constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::string text((bytes.size() + 2) / 3 * 4, '=');
+    auto byte = [&](size_t i) { return i < bytes.size() ? unsigned(uint8_t(bytes[i])) : 0u; };
+    for (size_t i = 0, to = 0; i < bytes.size(); i += 3, to += 4) {
+        const unsigned three = byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2);
+        text[to] = digits[three >> 18], text[to + 1] = digits[three >> 12 & 63];
+        if (i + 1 < bytes.size()) text[to + 2] = digits[three >> 6 & 63];
+        if (i + 2 < bytes.size()) text[to + 3] = digits[three & 63];
+    }
+    return text;
+}
+
+/// JSON that can stand in a page: no text in it ends the script around it.
+std::string forPage(const json& document) {
+    std::string text = document.dump(-1, ' ', false, json::error_handler_t::replace), safe;
+    for (const char c : text) c == '<' ? safe += "\\u003c" : safe += c;
+    return safe;
+}
+
+json lineOf(const std::vector<GeodeticPosition>& places) {
+    json line = json::array();
+    // Beyond 180 degrees where the way crosses the date line: browsers would else draw it around the earth.
+    for (const GeodeticPosition& place : places)
+        line.push_back({places[0].longitude + std::remainder(place.longitude - places[0].longitude, 360), place.latitude});
+    return line;
+}
+
+std::string sixDecimals(double value) {
+    char text[400];
+    std::snprintf(text, sizeof text, "%f", value);
+    return text;
+}
+}
+
+Result<ScanOnEarth> ScanOnEarth::find(const Scan& scan) {
+    ScanOnEarth found;
+    found.place = get_arkit_to_gps_alignment(scan.url.c_str(), &found.tracks);
+    if (!found.place.success) return Failure{"Sorry GPS quality not good enough to localize\nTake a longer scan outdoors."};
+    return found;
+}
+
+std::string ScanOnEarth::accuracyText() const {
+    char text[64];
+    std::snprintf(text, sizeof text, "GPS Accuracy:  < %3.0f meters", place.meanAccuracy);
+    return text + std::string(place.isDirectionCertain ? "" : "   Direction uncertain");
+}
+
+Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, const fs::path& page, const MapPageGround& ground, const Job& job) try {
+    const TemporaryFolder work;
+    const ExportOptions options{.textureEnabled = true, .zipFilesEnabled = false, .modelName = "model", .appendDateToName = false};
+    const auto snapshot = ScanSnapshot::take(original, ScanSnapshot::Models);   // an edit moves the model and tells by how much
+    if (!snapshot) return snapshot.failure();
+    const Scan& scan = snapshot->scan();
+    Eigen::Matrix4f capturedFromModel = Eigen::Matrix4f::Identity();
+    if (scan.hasTexturedModel() && scan.scanInfo) capturedFromModel = scan.scanInfo->editedFromCaptured().inverse();
+    const auto files = exportTo(scan, exportFormat(ExportType::GLB), options, work.path(), job.part(0, 0.8f));
+    if (!files) return Failure{files.reason() == "Cancelled" ? files.reason() : "Could not export model: " + files.reason()};
+    const auto model = MappedFile::open(files->at(0));
+    if (!model) return model.failure();
+
+    json tiles = json::array();
+    for (const MapPageTile& tile : ground.tiles)
+        tiles.push_back({{"z", tile.zoom}, {"x", tile.x}, {"y", tile.y},
+                         {"picture", std::string(tile.bytes.starts_with("\x89PNG") ? "data:image/png;base64," : "data:image/jpeg;base64,") + base64(tile.bytes)}});
+    const json document{{"title", scan.scanInfo && scan.scanInfo->title ? *scan.scanInfo->title : "Scan Map"},
+                        {"info", found.accuracyText()},
+                        {"path", lineOf(found.tracks.path)},
+                        {"fixes", lineOf(found.tracks.fixes)},
+                        {"capturedFromModel", std::vector<float>(capturedFromModel.data(), capturedFromModel.data() + 16)},
+                        {"tiles", std::move(tiles)},
+                        {"credit", ground.credit}};
+
+    const fs::path parts = resourcesFolder() / "mapbox-data";
+    const auto frame = readFile(parts / "index_template.html"), libraries = readFile(parts / "libraries.js");
+    if (!frame) return frame.failure();
+    if (!libraries) return libraries.failure();
+    const std::pair<std::string_view, std::string> values[] = {
+        {"%%MODEL_LAT%%", sixDecimals(found.place.latitude)}, {"%%MODEL_LONG%%", sixDecimals(found.place.longitude)},
+        {"%%MODEL_ALT%%", sixDecimals(0)}, {"%%MODEL_ROTATION%%", sixDecimals(found.place.heading)},
+        {"%%SCAN%%", forPage(document)}, {"%%MODEL%%", base64(model->text())}, {"%%LIBRARIES%%", *libraries}};
+
+    // Each value once through: what stands in one is never taken for a placeholder.
+    OutputFile file(page);
+    const std::string_view text = *frame;
+    for (size_t at = 0; at < text.size();) {
+        const size_t mark = std::min(text.find("%%", at), text.size());
+        file.write(text.substr(at, mark - at));
+        at = mark;
+        if (at == text.size()) break;
+        const auto value = std::find_if(std::begin(values), std::end(values), [&](const auto& one) { return text.substr(at).starts_with(one.first); });
+        if (value == std::end(values)) file.write(text.substr(at, 2)), at += 2;
+        else file.write(value->second), at += value->first.size();
+    }
+    if (!job.report(0.95f)) return Failure{"Cancelled"};
+    return file.commit();
+} catch (const std::exception& error) {
+    return Failure{error.what()};
+}
+
+Result<fs::path> newScanMapPage(const Scan& scan) {
+    const fs::path folder = cacheFolder() / "maps";
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) return Failure{"Can't make the folder \"" + folder.string() + "\": " + error.message()};
+    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        std::error_code ignored;
+        const auto written = entry->last_write_time(ignored);
+        if (!ignored && entry->path().extension() == ".html" && written < yesterday) fs::remove(entry->path(), ignored);
+    }
+    char name[32];
+    std::snprintf(name, sizeof name, "%016zx.html", std::hash<std::string>()(scan.url));
+    return folder / name;
+}
