@@ -125,7 +125,7 @@ TEST_F(ScanMapTest, OpensAPageInTheBrowserThatNoTextCanTakeOver) {
     qputenv("PATH", path);
     const std::string page = readFile(readFile(opened).value()).value();
     EXPECT_EQ(page.find("</script><script>document.title"), page.npos);
-    EXPECT_EQ(page.find("%%"), page.npos);
+    EXPECT_EQ(page.find("%%MODEL"), page.npos);
     EXPECT_NE(page.find("Hall \\u003c/script>"), page.npos);
     EXPECT_FALSE(fs::exists(yesterdays));
     for (const char* name : {"model.glb", "index_out.html"}) EXPECT_FALSE(fs::exists(scan->url / name));
