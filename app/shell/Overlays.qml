@@ -32,12 +32,15 @@ Item {
 
     Cover {
         id: progress
+        readonly property bool aside: overlays.hud?.aside ?? false
         visible: overlays.working
+        shade: aside ? "transparent" : Theme.dim
         Panel {
             objectName: "hud"
             width: Math.min(340, progress.width - 32)
             height: work.height + 48
-            anchors.centerIn: parent
+            x: (progress.width - width) / 2
+            y: progress.aside ? 84 : (progress.height - height) / 2
             opacity: progress.shown
             Column {
                 id: work

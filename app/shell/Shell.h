@@ -90,11 +90,13 @@ class Hud : public QObject {
     Q_PROPERTY(double progress MEMBER progress NOTIFY changed)
     Q_PROPERTY(bool cancellable READ cancellable NOTIFY changed)
     Q_PROPERTY(QString cancelText MEMBER cancelText NOTIFY changed)
+    Q_PROPERTY(bool aside MEMBER aside NOTIFY changed)
 public:
     QString title, detail;
     double progress = -1;  ///< 0 to 1; negative: unknown
     QString cancelText = "Cancel";
     std::function<void()> onCancel;
+    bool aside = false;    ///< lets the screen be seen: the work shows something there
 
     bool cancellable() const { return bool(onCancel); }
     Q_INVOKABLE void cancel() { if (auto run = onCancel) run(); }

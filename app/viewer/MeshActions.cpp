@@ -51,7 +51,7 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.extendScanTapped(); }, .offered = [](const Viewer& viewer) { return viewer.extendable(); }},
 
         {.section = "Process", .displayName = "Process", .thumbName = "magic-wand", .toolDetail = "Refine and texture in one go",
-         .run = [](Viewer& viewer) { viewer.processTapped(); }, .place = Definition::Main, .offered = hasFrames},
+         .run = [](Viewer& viewer) { viewer.processTapped(); }, .place = Definition::Main, .offered = [](const Viewer& viewer) { return viewer.hasFrames() || viewer.isFrontCamera(); }},
         {.section = "Process", .displayName = "Refine", .thumbName = "diamond", .toolDetail = "More detail from the depth images",
          .run = [](Viewer& viewer) { viewer.refineMeshTapped(); }, .offered = hasFrames},
         {.section = "Process", .displayName = "Smooth", .thumbName = "waves", .toolDetail = "Less noise",

@@ -2,12 +2,15 @@
 #include "app/viewer/MeshViewController.h"
 
 #include "app/refine/PhotoPoses.h"
+#include "app/refine/RunInScene.h"
 #include "app/refine/ScanProcess.h"
+#include "app/refine/TrueDepthScanProcess.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/MeshEdit.h"
 #include "app/storage/UnitsUtils.h"
+#include "app/viewer/MVICPArgsView.h"
 #include "app/viewer/ProcessScanActionSheet.h"
 #include "core/geometry/SimpleObjMesh.h"
 #include "core/meshing/MeshFiles.h"
@@ -22,7 +25,9 @@ void MeshViewController::runOnScan(const QString& title, const QString& detail, 
                [viewer = QPointer<MeshViewController>(this), result](const Result<SaveAnchorReturnInfo>& made) {
                    if (!made && made.reason() == "Cancelled") Shell::get().showBanner("Cancelled. The scan is as it was.");
                    else if (!made) Shell::get().alert("Alert", QString::fromStdString(made.reason()));
-                   if (!made || !viewer) return;
+                   if (!viewer) return;
+                   for (const view3d::NodePtr& node : std::exchange(viewer->aside_, {})) node->setHidden(false);
+                   if (!made) return;
                    viewer->currentScan_->loadScanInfo();
                    viewer->loadScan(result);
                });
@@ -36,6 +41,7 @@ static QString estimateText(double seconds) {
 // --- presets ---
 
 void MeshViewController::processTapped(bool wasAutoShown) {
+    if (isFrontCamera()) return runTrueDepthProcess();
     if (dynamic_cast<ProcessScanActionSheet*>(Shell::get().top())) return;
     auto* sheet = new ProcessScanActionSheet(size_, [this](const auto& preset, const ScanSize& size) { runScanProcess(preset, size, false, false); });
     if (wasAutoShown) sheet->cancelTitle = "Process Later";
@@ -55,6 +61,26 @@ void MeshViewController::runScanProcess(std::shared_ptr<const ScanProcess> prese
     Shell::get().dismiss();  // the sheet
     runOnScan("Processing...", estimateText(preset->estimatedDuration(size)), BestModel,
               [preset](Scan& scan, const Job& job) { return preset->run(scan, job); });
+}
+
+void MeshViewController::runTrueDepthProcess(const std::optional<MVICPArgs>& args, bool redoConfirmed) {
+    if (!args)
+        return MVICPArgsView::present(mvicpPresets()[1].args, [viewer = QPointer(this)](const MVICPArgs& chosen) { if (viewer) viewer->runTrueDepthProcess(chosen); });
+    if (!redoConfirmed && ScanProcessing::losesEdits(*currentScan_))
+        return Shell::get().alert("Process Again?", "Processing again will destroy any edits / operations performed on the model.",
+                                  {{.text = "No", .role = ::Action::Cancel},
+                                   {.text = "Yes", .run = [=, this] { runTrueDepthProcess(args, true); }, .role = ::Action::Destructive}});
+    TrueDepthScanProcess process(*args);
+    process.title = "True Depth Process";
+    std::shared_ptr<RunInScene> shown;
+    placed_ = false;   // the new model has coordinates of its own
+    if (args->show_debug_3d) clearStage(), shown = std::make_shared<RunInScene>(*sceneView.scene);
+    runOnScan("Processing...", estimateText(process.estimatedDuration(size_)), BestModel, [process, shown](Scan& scan, const Job& job) mutable {
+        process.observer = shown.get();
+        return process.run(scan, job);
+    });
+    Shell::get().hud()->aside = args->show_debug_3d;
+    Q_EMIT Shell::get().hud()->changed();
 }
 
 // --- refining ---

@@ -190,7 +190,7 @@ Item {
     }
     ProgressBar {
         objectName: "loading"
-        visible: page.screen.loading || page.screen.waits
+        visible: (page.screen.loading || page.screen.waits) && !Shell.hud
         anchors.centerIn: parent
         width: 180
         progress: -1

@@ -135,7 +135,8 @@ MeshViewController::Loaded MeshViewController::load(const Scan& scan, ModelTypeT
     loaded.version = modelVersion(scan, BestModel);
     auto tell = [&](const std::string& problem) { if (loaded.problem.isEmpty()) loaded.problem = text(problem); };
     const auto types = modelsToTry(scan, wanted);
-    if (types.empty()) tell("Could not find a model file");
+    const bool unprocessed = scan.scanInfo && scan.scanInfo->captureMode == ScanMode::TrueDepth && loaded.poses.empty();
+    if (types.empty() && !unprocessed) tell("Could not find a model file");
     for (auto type : types) {
         const QString version = modelVersion(scan, type);
         auto read = readModel(scan.url / fileName(type), type == TexturedModel ? scan.url / "textured_output.jpg" : fs::path());
@@ -161,7 +162,6 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
     pictures_ = -1;   // those of the earlier model don't count
     work("", [scan = *currentScan_, type] { return load(scan, type); }, [this, number = ++loads_](Loaded loaded) {
         if (number != loads_) return;
-        const bool first = !model_;
         version_ = loaded.version;
         poses_ = std::move(loaded.poses);
         size_ = loaded.size;
@@ -178,7 +178,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
-        if (first) lookAsCaptured();
+        if (!std::exchange(placed_, true)) lookAsCaptured();
     });
 }
 
@@ -205,6 +205,17 @@ void MeshViewController::lookAsCaptured() {
     sceneView.pointOfView->setTransform(lookAt(eye, eye + forward, {0, 1, 0}, pose));   // upright again
     sceneView.cameraController()->setFocalPoint((edited * sceneView.cameraController()->focalPoint().homogeneous()).head<3>());
     sceneView.cameraPositionDidChange();
+}
+
+void MeshViewController::clearStage() {
+    for (const NodePtr& node : sceneView.scene->root->children())
+        if (node != sceneView.pointOfView && !node->isHidden()) aside_.push_back(node), node->setHidden(true);
+    sceneView.touchBegan();
+    sceneView.pointOfView->changeCamera([](Camera& camera) { camera.orthographic = false; });
+    sceneView.pointOfView->setTransform(lookAt({0, 1, -1}, {0, 0, 0}));
+    sceneView.cameraController()->setFocalPoint({0, 0, 0});
+    sceneView.cameraPositionDidChange();
+    placed_ = true;
 }
 
 void MeshViewController::resetView() {
@@ -358,9 +369,8 @@ void MeshViewController::notesButtonTapped() { openScanNotes(currentScan_); }
 void MeshViewController::openScanImages() { layer()->push(new ScanImagesViewController(currentScan_)); }
 
 bool MeshViewController::hasTracks() const {
-    const auto& info = currentScan_->scanInfo;
     std::error_code error;
-    return (info && info->captureMode == ScanMode::TrueDepth) || fs::exists(currentScan_->url / tracksVideo, error);
+    return isFrontCamera() || fs::exists(currentScan_->url / tracksVideo, error);
 }
 
 void MeshViewController::openTracks() {

@@ -7,6 +7,7 @@
 #include "app/storage/Scan.h"
 #include "app/viewer/MeasureTool.h"
 #include "app/viewer/MeshActions.h"
+#include "core/mvicp/MVICPArgs.h"
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OBBVisuals.h"
 
@@ -52,6 +53,7 @@ public:
     const view3d::NodePtr& modelNode() const { return modelNode_; }
     bool hasMesh() const { return modelNode_ && !cloud_; }
     bool hasFrames() const { return !poses_.empty(); }
+    bool isFrontCamera() const { return currentScan_->scanInfo && currentScan_->scanInfo->captureMode == ScanMode::TrueDepth; }
 
     /// Shows the scan's best model, or the given one; the first time the camera is placed as it was captured. What can't
     /// be shown is told, and the next best taken. A later call overtakes this one. Call it after the scan's files changed.
@@ -98,6 +100,8 @@ public:
     // --- runs that make a new model (MeshRuns.cpp) ---
     /// Opens the processing sheet; `wasAutoShown` when nobody asked for it.
     void processTapped(bool wasAutoShown = false);
+    /// Finds the places of a front-camera scan's frames and makes its model; without options it asks for them.
+    void runTrueDepthProcess(const std::optional<MVICPArgs>& args = {}, bool redoConfirmed = false);
     void refineMeshTapped();
     void refineMesh(float millimetres);
     void smoothMeshTapped();
@@ -157,6 +161,8 @@ private:
     Result<void> storeBox(const OrientedBoundingBox& shown);
     Eigen::Matrix4f shownFromCaptured() const;
     void lookAsCaptured();
+    /// Leaves the scene to a run, seen from a fixed place.
+    void clearStage();
     void moveLevel(const ScanMove& level);
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
@@ -185,6 +191,8 @@ private:
     std::shared_ptr<OBBVisuals> boxVisuals_;
     bool isFirstOpenForScan_ = false;
     bool wireframe_ = false, cloud_ = false, loading_ = false, boxShown_ = false;
+    bool placed_ = false;                     ///< the camera stands where the model is seen well
+    std::vector<view3d::NodePtr> aside_;      ///< hidden while a run shows itself
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;

@@ -20,6 +20,12 @@ ProcessScanPresetType presetOf(const Arguments& arguments, const ScanSize& size,
 void process(const Arguments& arguments) {
     const bool tuned = arguments.has("voxel") || arguments.has("smooth") || arguments.has("keep");
     const auto scan = openScan(arguments.words[0]);
+    if (scan->scanInfo && scan->scanInfo->captureMode == ScanMode::TrueDepth) {
+        if (tuned || arguments.has("preset")) throw UsageError("A scan of the front camera has presets of its own: orvalis mvicp SCAN --preset NAME");
+        std::vector<std::string> words{"mvicp", arguments.words[0]};
+        if (arguments.has("anyway")) words.push_back("--anyway");
+        return runCommand(words);
+    }
     const ScanSize size = ScanSize::of(*scan);
     const ProcessScanPresetType type = presetOf(arguments, size, tuned);
     const auto preset = ScanProcessing::preset(type, size);
