@@ -4,6 +4,7 @@
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
 #include "app/maps/WKMapViewController.h"
+#include "app/maps/MapScreen.h"
 #include "app/recording/CaptureScreen.h"
 #include "app/scene/SceneViewController.h"
 #include "app/share/ExportViewController.h"
@@ -25,6 +26,12 @@ const std::vector<NamedScreen>& namedScreens() {
         {"composer", false, [](const std::shared_ptr<Scan>&) {   // of the newest project
             const auto projects = Project::loadAllProjects();
             if (!projects.empty()) Shell::get().push(new SceneViewController(projects.front()));
+        }},
+        {"scans-map", false, [](const std::shared_ptr<Scan>&) {
+            Shell::get().present(new ScansMapViewController(Scan::loadAllScans()), Layer::FullScreen);
+        }},
+        {"projects-map", false, [](const std::shared_ptr<Scan>&) {
+            Shell::get().present(new ProjectsMapViewController(ProjectsMapViewController::located(Project::loadAllProjects())), Layer::FullScreen);
         }},
         {"projects", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ProjectsViewController); }},
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) {

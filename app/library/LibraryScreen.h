@@ -95,6 +95,8 @@ public:
     Q_INVOKABLE void showSettings();
 
     Q_INVOKABLE virtual void makeNew() {}
+    /// All items that have a place, whatever the search hides.
+    Q_INVOKABLE virtual void mapTapped() = 0;
     Q_INVOKABLE virtual void toggleFavorite(const QString& id) = 0;
     Q_INVOKABLE virtual void rename(const QString& id) = 0;
     Q_INVOKABLE virtual void showActions(const QString& id, QPointF anchor) = 0;
@@ -125,6 +127,13 @@ protected:
 
     virtual void open(const ItemPtr& item) = 0;
     ItemPtr find(const QString& id) const;
+    /// All items, newest first.
+    template <class Item>
+    std::vector<std::shared_ptr<Item>> items() const {
+        std::vector<std::shared_ptr<Item>> all;
+        for (const Entry& entry : entries_) all.push_back(std::static_pointer_cast<Item>(entry.item));
+        return all;
+    }
     /// Shows what changed in an item's record.
     void refresh(const ItemPtr& item);
     void deleteItems(const QSet<QString>& ids);

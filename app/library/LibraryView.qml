@@ -104,7 +104,7 @@ Rectangle {
             SearchField {
                 id: search
                 objectName: "search"
-                width: parent.width - (Theme.compact ? 0 : pages.width + 12)
+                width: parent.width - globe.width - 12 - (Theme.compact ? 0 : pages.width + 12)
                 placeholderText: "Search " + page.screen.title
                 text: page.screen.search
                 onTextChanged: {
@@ -116,6 +116,14 @@ Rectangle {
                     list.forceActiveFocus()
                     if (list.count) list.currentIndex = 0
                 }
+            }
+            IconButton {
+                id: globe
+                objectName: "map-mode"
+                symbol: "globe"
+                help: "Map"
+                ground: Theme.card
+                onClicked: page.screen.mapTapped()
             }
         }
     }

@@ -24,6 +24,7 @@ ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
     state.thumbnail = thumbnailAddress(project.thumbnailURL().value_or(fs::path()));
     state.hasReference = project.referenceScan() != nullptr;
     state.scans = project.mobileScans();
+    state.map = MapView::prepareMap(project, false);
     for (const auto& scan : state.scans) {
         const auto& info = scan->scanInfo;
         state.rows << ProjectScanRow{text(scan->url.string()), info && info->title ? text(*info->title) : "Mobile Capture",
@@ -40,6 +41,7 @@ void ProjectDetailScreen::refresh() {
         state_ = std::move(state);
         loaded_ = true;
         rows_.assign(state_.rows);
+        MapView::fill(map_, state_.map);
     });
 }
 
@@ -62,6 +64,8 @@ void ProjectDetailScreen::addScan(QPointF anchor) {
         {.text = "Cancel", .role = Action::Cancel, .icon = "x"},
     }, "Select Action:");
 }
+
+void ProjectDetailScreen::showMap() { layer()->push(new MapView(project_)); }
 
 void ProjectDetailScreen::editTitle() { editProjectTitle(project_, state_.title, this, [this] { refresh(); }); }
 

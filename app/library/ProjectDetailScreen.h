@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/maps/MapView.h"
 #include "app/shell/Rows.h"
 #include "app/shell/Screen.h"
 #include "app/storage/Scan.h"
@@ -28,6 +29,8 @@ class ProjectDetailScreen : public Screen {
     Q_PROPERTY(bool hasReference READ hasReference NOTIFY changed)
     Q_PROPERTY(QString thumbnail READ thumbnail NOTIFY changed)
     Q_PROPERTY(QAbstractListModel* rows READ rows CONSTANT)
+    Q_PROPERTY(bool located READ located NOTIFY changed)
+    Q_PROPERTY(MapContent* map READ map CONSTANT)
     Q_PROPERTY(bool loaded READ loaded NOTIFY changed)
 public:
     explicit ProjectDetailScreen(std::filesystem::path project) : project_(std::move(project)) {}
@@ -41,10 +44,14 @@ public:
     bool hasReference() const { return state_.hasReference; }
     QString thumbnail() const { return state_.thumbnail; }
     QAbstractListModel* rows() { return &rows_; }
+    /// Whether a scan has a place, which the small map shows.
+    bool located() const { return state_.map.mapOpacity > 0; }
+    MapContent* map() { return &map_; }
     bool loaded() const { return loaded_; }
 
     Q_INVOKABLE void open3DViewer();
     Q_INVOKABLE void addScan(QPointF anchor);
+    Q_INVOKABLE void showMap();
     Q_INVOKABLE void editTitle();
     Q_INVOKABLE void openScan(const QString& id);
     Q_INVOKABLE void deleteScan(const QString& id);
@@ -56,6 +63,7 @@ private:
     struct State {
         QString title, thumbnail, problem;
         bool hasReference = false;
+        MapView::Prepared map;
         std::vector<std::shared_ptr<Scan>> scans;
         QList<ProjectScanRow> rows;
     };
@@ -65,6 +73,7 @@ private:
     const std::filesystem::path project_;
     State state_;
     Rows<ProjectScanRow> rows_;
+    MapContent map_;
     bool loaded_ = false;
     int loads_ = 0;
 };

@@ -26,7 +26,17 @@ Page {
         header: Item {
             width: list.width
             height: column.y + column.height + 14
+            MapArea {
+                id: map
+                objectName: "project-map"
+                width: parent.width
+                height: visible ? 160 : 0
+                visible: page.screen.located
+                embedded: true
+                content: page.screen.map
+            }
             Rectangle {     // a band of the accent colour behind the thumbnail
+                visible: !map.visible
                 width: parent.width
                 height: 96
                 gradient: Gradient {
@@ -37,7 +47,7 @@ Page {
             Image {
                 id: picture
                 x: page.side
-                y: 14
+                y: map.height + 14
                 width: Theme.compact ? 92 : 120
                 height: width
                 sourceSize: Qt.size(width * 2, height * 2)
@@ -100,6 +110,7 @@ Page {
                     spacing: 10
                     PillButton { objectName: "3d-viewer"; text: "3D Viewer"; symbol: "arrow-circle-up-right"; solid: true; onClicked: page.screen.open3DViewer() }
                     PillButton { objectName: "add-scan"; text: "Add Scan"; onClicked: page.screen.addScan(mapToItem(null, width / 2 + 100, height)) }
+                    PillButton { objectName: "map-view"; text: "Map View"; visible: page.screen.located; onClicked: page.screen.showMap() }
                     PillButton { objectName: "edit-title"; text: "Edit Title"; onClicked: page.screen.editTitle() }
                 }
                 Text { text: "Project Scans"; color: Theme.text; font { pixelSize: 21; weight: Font.DemiBold } }

@@ -3,6 +3,7 @@
 #include "app/library/CellText.h"
 #include "app/library/ProjectActions.h"
 #include "app/library/ProjectDetailScreen.h"
+#include "app/maps/MapScreen.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/storage/AppSettings.h"
@@ -56,6 +57,14 @@ void ProjectsViewController::makeNew() {
         const auto made = Project::createNew(collapsedWhitespace(sanitizedFileName(given.toStdString())));
         if (!made) return Shell::get().alert("Alert", "Error creating project\n" + text(made.reason()));
         reload();
+    });
+}
+
+void ProjectsViewController::showProjectsMap() {
+    work("map", [projects = items<Project>()] { return ProjectsMapViewController::located(projects); },
+         [](const std::vector<ProjectsMapViewController::Located>& projects) {
+        if (projects.empty()) return Shell::get().alert("No GPS Projects", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
+        Shell::get().present(new ProjectsMapViewController(projects), Layer::FullScreen);
     });
 }
 

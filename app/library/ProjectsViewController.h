@@ -12,6 +12,8 @@ public:
     ProjectsViewController() : LibraryScreen(kind) {}
 
     void makeNew() override;
+    void mapTapped() override { showProjectsMap(); }
+    void showProjectsMap();
     void toggleFavorite(const QString& id) override;
     void rename(const QString& id) override;
     void showActions(const QString& id, QPointF anchor) override;

@@ -3,6 +3,7 @@
 #include "app/library/CellText.h"
 #include "app/library/Interrupted.h"
 #include "app/library/ScanRecord.h"
+#include "app/maps/MapScreen.h"
 #include "app/share/ExportViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
@@ -74,6 +75,13 @@ void ScansViewController::open(const ItemPtr& item) {
 void ScansViewController::save(const ScanPtr& scan) {
     if (auto saved = scan->saveScanInfo(); !saved) Shell::get().alert("Alert", text(saved.reason()));
     refresh(scan);
+}
+
+void ScansViewController::showScansMap() {
+    auto scans = items<Scan>();
+    std::erase_if(scans, [](const ScanPtr& scan) { return !scan->location(); });
+    if (scans.empty()) return Shell::get().alert("No GPS Scans", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
+    Shell::get().present(new ScansMapViewController(scans), Layer::FullScreen);
 }
 
 void ScansViewController::toggleFavorite(const QString& id) {

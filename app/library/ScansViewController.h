@@ -14,6 +14,8 @@ public:
     ScansViewController() : LibraryScreen(kind) {}
     void reloadScans() { reload(); }
 
+    void mapTapped() override { showScansMap(); }
+    void showScansMap();
     void toggleFavorite(const QString& id) override;
     void rename(const QString& id) override;
     void showActions(const QString& id, QPointF anchor) override;

@@ -121,7 +121,7 @@ bool Window::settle(int limit) {
         if (!Shell::get().hud()) for (QObject* layer : Shell::get().layers())
             if (Screen* screen = static_cast<Layer*>(layer)->top()) busy |= screen->busy();
         forEachVisible(window_->contentItem(), [&](QQuickItem* item) {
-            if (item->inherits("SceneView")) busy |= !item->property("settled").toBool();
+            if (item->inherits("SceneView") || item->inherits("MapItem")) busy |= !item->property("settled").toBool();
             else if (item->inherits("QQuickImage")) busy |= item->property("status").toInt() == 2;  // loading
             else if (item->inherits("QQuickStackView")) busy |= item->property("busy").toBool();
         });

@@ -127,6 +127,10 @@ public:
     /// What tells when to ask the user for the survey, and where the answers go. Nobody is asked unless both are set.
     static inline Setting<std::string> remoteConfigAddress{"remoteConfigAddress", std::string()};
     static inline Setting<std::string> surveyDatabaseAddress{"surveyDatabaseAddress", std::string()};
+    /// Pictures of the ground for maps, ".../{z}/{x}/{y}.png", and whom they credit. Their server learns where the user
+    /// scans, so there is none at first.
+    static inline Setting<std::string> mapTileAddress{"mapTileAddress", std::string()};
+    static inline Setting<std::string> mapTileCredit{"mapTileCredit", std::string()};
     /// Typed into "Console Passcode", it offers to show the debug console.
     static inline Setting<std::string> consoleAccessCode{"consoleAccessCode", std::string("9164")};
 

@@ -13,7 +13,7 @@
 //
 // A service is a file beside this one. It exports `settings(address)` and `routes`: "METHOD /path/:name" to a function
 // that gets the request ({path, query, headers, body, parts, names, address}) and returns {status, headers, body};
-// a `body` that is no text is sent as JSON.
+// a `body` that is neither text nor bytes is sent as JSON.
 import { createServer } from 'node:http';
 import { createWriteStream, mkdirSync, readFileSync, readdirSync, writeFileSync, closeSync, openSync, readSync, statSync } from 'node:fs';
 import { once } from 'node:events';
@@ -112,7 +112,7 @@ const server = createServer(async (request, response) => {
     if (match) break;
   }
   answer = { status: 200, headers: {}, ...answer, ...rule };
-  const json = typeof answer.body !== 'string';
+  const json = typeof answer.body !== 'string' && !Buffer.isBuffer(answer.body);
   response.writeHead(answer.status, { 'Content-Type': json ? 'application/json' : 'text/html; charset=utf-8', ...answer.headers });
   response.end(json ? JSON.stringify(answer.body ?? {}) : answer.body);
 });
