@@ -64,6 +64,7 @@ const std::vector<NamedScreen>& namedScreens() {
 
 void openFirstScreen(bool sensorReconstructs, const capture::Sensor& sensor) {
     logLine("LOG, APP_STARTED ");
+    removeOldScanMapPages();
     if (sensorReconstructs) Shell::get().push(new CaptureScreen(sensor));
     else Shell::get().push(new UnsupportedDeviceScreen);
 }

@@ -2,6 +2,9 @@
 
 #include "app/export/ExportTo.h"
 #include "app/export/ScanSnapshot.h"
+#include "app/maps/MapCamera.h"
+#include "app/maps/MapTiles.h"
+#include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
 
@@ -44,6 +47,32 @@ json lineOf(const std::vector<GeodeticPosition>& places) {
     return line;
 }
 
+/// The pictures of the ground that the user's tile server has for the way and 40 m around. One that doesn't come leaves the
+/// page's grid bare.
+json tilesAround(const ScanOnEarth& found, const Job& job) {
+    json tiles = json::array();
+    if (AppSettings::mapTileAddress.get().empty()) return tiles;
+    constexpr int zoom = MapTiles::largestZoom, most = 8;   // a side
+    QRectF area(MapCamera::onMap(found.place.latitude, found.place.longitude), QSizeF());
+    for (const GeodeticPosition& place : found.tracks.path) {
+        const QPointF point = MapCamera::onMap(place.latitude, place.longitude);
+        area = QRectF(QPointF(std::min(area.left(), point.x()), std::min(area.top(), point.y())), QPointF(std::max(area.right(), point.x()), std::max(area.bottom(), point.y())));
+    }
+    const double side = 1 << zoom, around = 40 / (40'075'017 * std::cos(found.place.latitude * M_PI / 180));
+    const int left = int((area.left() - around) * side), top = int((area.top() - around) * side);
+    const int right = std::min(int((area.right() + around) * side), left + most - 1), bottom = std::min(int((area.bottom() + around) * side), top + most - 1);
+    int missing = 0;   // one after the other: a server that is down isn't waited for each time
+    for (int y = top; y <= bottom; ++y)
+        for (int x = left; x <= right && missing < 3 && !job.cancelled(); ++x) {
+            const auto bytes = MapTiles::read(zoom, x, y, job.separate());
+            missing = bytes ? 0 : missing + 1;
+            if (!bytes) continue;
+            tiles.push_back({{"z", zoom}, {"x", x}, {"y", y},
+                             {"picture", std::string(bytes->starts_with("\x89PNG") ? "data:image/png;base64," : "data:image/jpeg;base64,") + base64(*bytes)}});
+        }
+    return tiles;
+}
+
 std::string sixDecimals(double value) {
     char text[400];
     std::snprintf(text, sizeof text, "%f", value);
@@ -61,10 +90,10 @@ Result<ScanOnEarth> ScanOnEarth::find(const Scan& scan) {
 std::string ScanOnEarth::accuracyText() const {
     char text[64];
     std::snprintf(text, sizeof text, "GPS Accuracy:  < %3.0f meters", place.meanAccuracy);
-    return text + std::string(place.isDirectionCertain ? "" : "   Direction uncertain");
+    return text + std::string(place.isDirectionCertain ? "" : " · Direction uncertain");
 }
 
-Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, const fs::path& page, const MapPageGround& ground, const Job& job) try {
+Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, const fs::path& page, const Job& job) try {
     const TemporaryFolder work;
     const ExportOptions options{.textureEnabled = true, .zipFilesEnabled = false, .modelName = "model", .appendDateToName = false};
     const auto snapshot = ScanSnapshot::take(original, ScanSnapshot::Models);   // an edit moves the model and tells by how much
@@ -77,17 +106,14 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
     const auto model = MappedFile::open(files->at(0));
     if (!model) return model.failure();
 
-    json tiles = json::array();
-    for (const MapPageTile& tile : ground.tiles)
-        tiles.push_back({{"z", tile.zoom}, {"x", tile.x}, {"y", tile.y},
-                         {"picture", std::string(tile.bytes.starts_with("\x89PNG") ? "data:image/png;base64," : "data:image/jpeg;base64,") + base64(tile.bytes)}});
+    json tiles = tilesAround(found, job);
+    const std::string credit = tiles.empty() ? std::string() : AppSettings::mapTileCredit.get();
     const json document{{"title", scan.scanInfo && scan.scanInfo->title ? *scan.scanInfo->title : "Scan Map"},
                         {"info", found.accuracyText()},
                         {"path", lineOf(found.tracks.path)},
-                        {"fixes", lineOf(found.tracks.fixes)},
                         {"capturedFromModel", std::vector<float>(capturedFromModel.data(), capturedFromModel.data() + 16)},
                         {"tiles", std::move(tiles)},
-                        {"credit", ground.credit}};
+                        {"credit", credit}};
 
     const fs::path parts = resourcesFolder() / "mapbox-data";
     const auto frame = readFile(parts / "index_template.html"), libraries = readFile(parts / "libraries.js");
@@ -116,18 +142,24 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
     return Failure{error.what()};
 }
 
-Result<fs::path> newScanMapPage(const Scan& scan) {
-    const fs::path folder = cacheFolder() / "maps";
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error) return Failure{"Can't make the folder \"" + folder.string() + "\": " + error.message()};
+static fs::path pagesFolder() { return cacheFolder() / "maps"; }
+
+void removeOldScanMapPages() {
     const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(24);
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code error;
+    for (fs::directory_iterator entry(pagesFolder(), error), end; !error && entry != end; entry.increment(error)) {
         std::error_code ignored;
         const auto written = entry->last_write_time(ignored);
         if (!ignored && entry->path().extension() == ".html" && written < yesterday) fs::remove(entry->path(), ignored);
     }
+}
+
+Result<fs::path> newScanMapPage(const Scan& scan) {
+    removeOldScanMapPages();
+    std::error_code error;
+    fs::create_directories(pagesFolder(), error);
+    if (error) return Failure{"Can't make the folder \"" + pagesFolder().string() + "\": " + error.message()};
     char name[32];
     std::snprintf(name, sizeof name, "%016zx.html", std::hash<std::string>()(scan.url));
-    return folder / name;
+    return pagesFolder() / name;
 }

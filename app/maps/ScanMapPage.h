@@ -16,21 +16,11 @@ struct ScanOnEarth {
     std::string accuracyText() const;
 };
 
-/// A picture of the ground, of the usual grid of 2^zoom tiles a side.
-struct MapPageTile {
-    int zoom = 0, x = 0, y = 0;
-    std::string bytes;   ///< of a PNG or JPEG file
-};
-
-/// What lies under the model; a grid of metres without tiles.
-struct MapPageGround {
-    std::vector<MapPageTile> tiles;
-    std::string credit;
-};
-
 /// Writes a page for any browser: the model on the ground where it was made, with the way that the camera took.
-/// It is one file and needs no network.
-Result<void> writeScanMapPage(const Scan& scan, const ScanOnEarth& found, const std::filesystem::path& page, const MapPageGround& ground = {}, const Job& job = {});
+/// It is one file, with the tiles around the scan if there is a server of them, and needs no network.
+Result<void> writeScanMapPage(const Scan& scan, const ScanOnEarth& found, const std::filesystem::path& page, const Job& job = {});
 
-/// Where the page for the user's own browser goes. Pages of yesterday and before go.
+/// Where the page for the user's own browser goes.
 Result<std::filesystem::path> newScanMapPage(const Scan& scan);
+/// Deletes those that are older than a day.
+void removeOldScanMapPages();

@@ -13,10 +13,10 @@ Page {
         text: "Loading...."
         color: Theme.soft
     }
-    ScanGroundItem {
-        objectName: "ground"
+    MapArea {
+        visible: page.screen.found
         anchors { fill: parent; topMargin: info.height; bottomMargin: 78 }
-        map: page.screen
+        content: page.screen.map
     }
     Rectangle {
         id: info

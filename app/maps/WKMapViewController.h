@@ -1,16 +1,15 @@
 #pragma once
 
 #include "app/maps/GroundPicture.h"
+#include "app/maps/MapContent.h"
 #include "app/shell/Screen.h"
-
-#include <QImage>
-#include <QQuickPaintedItem>
 
 /// "Scan Map": one scan's model in its place on earth, seen from above, and the way that the camera took.
 class WKMapViewController : public Screen {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("")
+    Q_PROPERTY(MapContent* map READ map CONSTANT)
     Q_PROPERTY(QString infoLabel MEMBER infoLabel NOTIFY changed)
     Q_PROPERTY(bool show_routes_toggle MEMBER show_routes_toggle NOTIFY changed)
     Q_PROPERTY(bool found READ found NOTIFY changed)
@@ -20,9 +19,8 @@ public:
     QString view() const override { return "ScanMapView"; }
     void appear() override;
 
-    bool found() const { return ground_.metresPerPixel > 0; }
-    const ScanOnEarth& onEarth() const { return onEarth_; }
-    const GroundPicture& ground() const { return ground_; }
+    MapContent* map() { return &map_; }
+    bool found() const { return !map_.picture().image.isNull(); }
 
     Q_INVOKABLE void showRoutesTapped();
     /// Shows the model on the ground in the user's browser, to be turned and tilted.
@@ -39,21 +37,5 @@ private:
     bool started_ = false;
     Job job_;
     ScanOnEarth onEarth_;
-    GroundPicture ground_;
-};
-
-/// The model and the way on a grid of metres, with north at the top.
-class ScanGroundItem : public QQuickPaintedItem {
-    Q_OBJECT
-    QML_ELEMENT
-    Q_PROPERTY(WKMapViewController* map READ map WRITE setMap NOTIFY mapChanged)
-public:
-    WKMapViewController* map() const { return map_; }
-    void setMap(WKMapViewController* map);
-    void paint(QPainter* painter) override;
-Q_SIGNALS:
-    void mapChanged();
-
-private:
-    QPointer<WKMapViewController> map_;
+    MapContent map_;
 };

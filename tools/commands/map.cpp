@@ -13,7 +13,7 @@ void locate(const Arguments& arguments) {
     if (!found) throw CommandError(oneLine(found.reason()));
     const std::string page = arguments.text("out");
     if (!page.empty())
-        orThrow(writeWhereNamed(page, [&](const std::filesystem::path& path) { return writeScanMapPage(*scan, *found, path, {}, terminalJob("Map")); }));
+        orThrow(writeWhereNamed(page, [&](const std::filesystem::path& path) { return writeScanMapPage(*scan, *found, path, terminalJob("Map")); }));
 
     const GeoAlignInfo& place = found->place;
     const double heading = place.heading * 180 / M_PI;
