@@ -1,7 +1,7 @@
 #include "tools/Command.h"
 
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand, revertCommand;
-extern const Command weldCommand, smoothCommand, simplifyCommand, levelCommand;
+extern const Command weldCommand, smoothCommand, simplifyCommand, levelCommand, meshCommand;
 extern const Command captureCommand;
 extern const Command projectsCommand, newProjectCommand, addCommand, placeCommand, alignCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
@@ -25,6 +25,7 @@ const std::vector<Command>& commands() {
         weldCommand,
         smoothCommand,
         simplifyCommand,
+        meshCommand,
         levelCommand,
         captureCommand,
         fuseCommand,

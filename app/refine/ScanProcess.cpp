@@ -1,5 +1,7 @@
 #include "app/refine/ScanProcess.h"
 
+#include "app/refine/ScanPoints.h"
+
 #include "app/refine/Simplify.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/MeshEdit.h"
@@ -134,7 +136,12 @@ int64_t ScanSize::refinedFaces(float voxelSizeMM) const {
 
 // --- running ---
 
-Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const {
+Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& wholeJob) const {
+    // Of a scan that has only points, these become its mesh first.
+    const bool onlyPoints = !scan.untexturedMeshURL() && !scan.numDepthImages() && canMeshPoints(scan);
+    if (onlyPoints)
+        if (auto mesh = makeMeshOfPoints(scan, wholeJob.part(0, 0.5f)); !mesh) return mesh;
+    const Job job = onlyPoints ? wholeJob.part(0.5f, 1) : wholeJob;
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     auto info = make(scan, run->folder(), job);

@@ -1,6 +1,7 @@
 #include "app/viewer/MeshActions.h"
 
 #include "app/refine/PhotoPoses.h"
+#include "app/refine/ScanPoints.h"
 #include "app/share/ExportViewController.h"
 #include "app/shell/Shell.h"
 #include "app/storage/AppSettings.h"
@@ -54,6 +55,10 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.processTapped(); }, .place = Definition::Main, .offered = [](const Viewer& viewer) { return viewer.hasFrames() || viewer.isFrontCamera(); }},
         {.section = "Process", .displayName = "Refine", .thumbName = "diamond", .toolDetail = "More detail from the depth images",
          .run = [](Viewer& viewer) { viewer.refineMeshTapped(); }, .offered = hasFrames},
+        {.section = "Process", .displayName = "Convert to Mesh", .thumbName = "polygon", .toolDetail = "A surface through the points",
+         .run = [](Viewer& viewer) { viewer.convertToMesh(); }, .offered = [](const Viewer& viewer) { return !viewer.hasMesh() && canMeshPoints(*viewer.currentScan()); }},
+        {.section = "Process", .displayName = "Convert to Point Cloud", .thumbName = "dots-nine", .toolDetail = "All points of the depth images",
+         .run = [](Viewer& viewer) { viewer.convertToPointCloud(); }, .offered = hasFrames},
         {.section = "Process", .displayName = "Smooth", .thumbName = "waves", .toolDetail = "Less noise",
          .run = [](Viewer& viewer) { viewer.smoothMeshTapped(); }, .offered = hasMesh},
         {.section = "Process", .displayName = "Simplify", .thumbName = "triangle", .toolDetail = "Fewer faces",

@@ -3,6 +3,7 @@
 
 #include "app/refine/PhotoPoses.h"
 #include "app/refine/RunInScene.h"
+#include "app/refine/ScanPoints.h"
 #include "app/refine/ScanProcess.h"
 #include "app/refine/TrueDepthScanProcess.h"
 #include "app/shell/Background.h"
@@ -81,6 +82,22 @@ void MeshViewController::runTrueDepthProcess(const std::optional<MVICPArgs>& arg
     });
     Shell::get().hud()->aside = args->show_debug_3d;
     Q_EMIT Shell::get().hud()->changed();
+}
+
+// --- points ---
+
+void MeshViewController::convertToMesh() {
+    withoutTexture([this] {
+        runOnScan("Converting...", "Please Wait", UntexturedModel, [](Scan& scan, const Job& job) { return makeMeshOfPoints(scan, job); });
+    });
+}
+
+void MeshViewController::convertToPointCloud() {
+    runOnScan("Converting...", "Please Wait", PointCloudModel, [](Scan& scan, const Job& job) -> Result<SaveAnchorReturnInfo> {
+        const auto made = makePointsOfDepth(scan, job);
+        if (!made) return made.failure();
+        return SaveAnchorReturnInfo();
+    });
 }
 
 // --- refining ---

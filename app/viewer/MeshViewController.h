@@ -102,6 +102,9 @@ public:
     void processTapped(bool wasAutoShown = false);
     /// Finds the places of a front-camera scan's frames and makes its model; without options it asks for them.
     void runTrueDepthProcess(const std::optional<MVICPArgs>& args = {}, bool redoConfirmed = false);
+    void convertToMesh();
+    /// Makes points of the depth images and shows them.
+    void convertToPointCloud();
     void refineMeshTapped();
     void refineMesh(float millimetres);
     void smoothMeshTapped();

@@ -1,3 +1,4 @@
+#include "app/refine/ScanPoints.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
@@ -56,12 +57,11 @@ void exportScan(const Arguments& arguments) {
 
 void makeCloud(const Arguments& arguments) {
     const auto scan = openScan(arguments.words[0]);
-    const fs::path refined = scan->url / "optimized_poses";
-    std::error_code error;
-    const size_t count = orThrow(export_project_ply(fs::is_directory(refined, error) ? refined : scan->url, scan->url, scan->url, scan->hasDepthOffset(), terminalJob("Points")));
+    const auto count = orThrow(makePointsOfDepth(*scan, terminalJob("Points")));
     const std::string output = scan->url / "points.ply";
-    if (wantsJson()) return printJson({{"cloud", output}, {"points", count}});
-    std::printf("%zu points: %s\n", count, output.c_str());
+    if (wantsJson()) return printJson(count ? nlohmann::json{{"cloud", output}, {"points", *count}} : nlohmann::json{{"cloud", output}});
+    if (count) std::printf("%zu points: %s\n", *count, output.c_str());
+    else std::printf("The scan keeps the points that were captured: %s\n", output.c_str());
 }
 }
 

@@ -1,0 +1,176 @@
+#include "core/meshing/CloudToMesh.h"
+
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/geometry/ObjText.h"
+#include "core/geometry/PlyFile.h"
+#include "core/meshing/FastSimplify.h"
+#include "core/mvicp/PointTree.h"
+
+#include <Eigen/Eigenvalues>
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <cmath>
+#include <open3d/geometry/PointCloud.h>
+#include <open3d/geometry/TriangleMesh.h>
+#include <queue>
+
+using Eigen::Vector3d;
+using Tree = mvicp::KDTreeVectorOfVectorsAdaptor<Vector3d>;
+
+namespace {
+constexpr double grid = 0.006;            // metres between the points that the reconstruction gets
+constexpr double smoothing = 0.07;        // radius in which they are evened out
+constexpr size_t fewest = 50;             // points; the library can't cope with a handful
+constexpr double farthest = 0.03;         // from the points: what lies beyond was never seen
+
+struct Plane {
+    Vector3d middle, normal;
+};
+
+/// The plane through the points around `point`, near ones counting more. `found` is working memory.
+Plane planeAround(const Vector3d& point, const std::vector<Vector3d>& points, const Tree& tree, double radius, Tree::Found& found) {
+    tree.within(point, radius * radius, found);
+    auto weight = [&](double squaredDistance) { return std::exp(-squaredDistance / (radius * radius)); };
+    Vector3d middle = Vector3d::Zero();
+    double weights = 0;
+    for (const auto& [i, distance] : found) middle += weight(distance) * points[i], weights += weight(distance);
+    middle /= weights;
+    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+    for (const auto& [i, distance] : found) spread += weight(distance) * (points[i] - middle) * (points[i] - middle).transpose();
+    Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> solver;
+    solver.computeDirect(spread);
+    return {middle, solver.eigenvectors().col(0).normalized()};
+}
+
+/// Moves every point onto the plane of its surroundings.
+std::vector<Vector3d> evenedOut(const std::vector<Vector3d>& points) {
+    const Tree tree(points);
+    std::vector<Vector3d> moved(points.size());
+    parallelRanges(points.size(), 256, [&](size_t begin, size_t end) {
+        Tree::Found found;
+        for (size_t i = begin; i < end; ++i) {
+            const Plane plane = planeAround(points[i], points, tree, smoothing, found);
+            moved[i] = found.size() < 3 ? points[i] : Vector3d(points[i] - plane.normal.dot(points[i] - plane.middle) * plane.normal);
+        }
+    });
+    return moved;
+}
+
+/// Whether a triangle has a surface and no edge shorter than a tenth of a millimetre.
+bool isSound(const Vector3d& a, const Vector3d& b, const Vector3d& c) {
+    return (b - a).cross(c - a).norm() >= 1e-7 && (b - c).norm() >= 1e-4 && (a - b).norm() >= 1e-4 && (a - c).norm() >= 1e-4;
+}
+
+bool hasNormals(const PlyContent& cloud) {
+    return cloud.normals.size() == cloud.points.size() && std::any_of(cloud.normals.begin(), cloud.normals.end(), [](const Vector3d& n) { return n.squaredNorm() > 0.25; });
+}
+}
+
+void estimateCloudNormals(PlyContent& cloud) {
+    constexpr double step = 0.02, reach = 0.05;
+    const auto thin = open3d::geometry::PointCloud(cloud.points).VoxelDownSample(step);
+    const std::vector<Vector3d>& points = thin->points_;
+    const Tree tree(points);
+    std::vector<Vector3d> normals(points.size());
+    std::vector<std::vector<uint32_t>> neighbours(points.size());
+    parallelRanges(points.size(), 256, [&](size_t begin, size_t end) {
+        Tree::Found found;
+        for (size_t i = begin; i < end; ++i) {
+            normals[i] = planeAround(points[i], points, tree, reach, found).normal;
+            for (const auto& [other, distance] : found)
+                if (other != i) neighbours[i].push_back(other);
+        }
+    });
+
+    // The side goes from neighbour to neighbour, over the flattest steps first.
+    std::vector<uint8_t> reached(points.size());
+    for (size_t first = 0; first < points.size(); ++first) {
+        if (reached[first]) continue;
+        std::vector<uint32_t> part;
+        using Step = std::tuple<double, uint32_t, uint32_t>;   // how flat, to, from
+        std::priority_queue<Step> steps;
+        steps.emplace(1, uint32_t(first), uint32_t(first));
+        while (!steps.empty()) {
+            const auto [flat, to, from] = steps.top();
+            steps.pop();
+            if (std::exchange(reached[to], 1)) continue;
+            part.push_back(to);
+            if (normals[to].dot(normals[from]) < 0) normals[to] *= -1;
+            for (uint32_t next : neighbours[to])
+                if (!reached[next]) steps.emplace(std::abs(normals[next].dot(normals[to])), next, to);
+        }
+        // The lowest level surface is a floor or a table: it is seen from above.
+        std::vector<uint32_t> level;
+        std::copy_if(part.begin(), part.end(), std::back_inserter(level), [&](uint32_t i) { return std::abs(normals[i].y()) > 0.9; });
+        std::sort(level.begin(), level.end(), [&](uint32_t a, uint32_t b) { return points[a].y() < points[b].y(); });
+        double up = 0;
+        for (size_t i = 0; i < (level.size() + 4) / 5; ++i) up += normals[level[i]].y();
+        if (up < 0) for (uint32_t i : part) normals[i] *= -1;
+    }
+    cloud.normals.resize(cloud.points.size());
+    parallelFor(cloud.points.size(), [&](size_t i) { cloud.normals[i] = normals[tree.nearest(cloud.points[i])->place]; }, 1024);
+}
+
+Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job& job) {
+    open3d::geometry::PointCloud all(cloud.points);
+    all.normals_ = cloud.normals;
+    all.RemoveNonFinitePoints();
+    if (all.points_.empty()) return Failure{"The cloud holds no points"};
+    const auto points = all.VoxelDownSample(grid);
+    if (points->points_.size() < fewest) return Failure{"The cloud holds too few points for a surface"};
+    points->NormalizeNormals();
+    logLine("begin moving least squares");
+    points->points_ = evenedOut(points->points_);
+    if (!job.report(0.2f)) return Failure{"Cancelled"};
+
+    logLine("begin poisson reconstruction");
+    const auto surface = std::get<0>(open3d::geometry::TriangleMesh::CreateFromPointCloudPoisson(*points, 10, 0, 1.1f, false, 1));
+    if (!job.report(0.85f)) return Failure{"Cancelled"};
+    const std::vector<Vector3d>& corners = surface->vertices_;
+    const Tree tree(points->points_);
+    std::vector<uint8_t> seen(corners.size());
+    parallelFor(corners.size(), [&](size_t i) { seen[i] = bool(tree.nearest(corners[i], farthest * farthest)); }, 1024);
+
+    SimpleObjMesh mesh;
+    std::vector<uint32_t> number(corners.size(), ~0u);
+    for (const Eigen::Vector3i& face : surface->triangles_) {
+        if (!seen[size_t(face[0])] || !seen[size_t(face[1])] || !seen[size_t(face[2])]) continue;
+        if (!isSound(corners[size_t(face[0])], corners[size_t(face[1])], corners[size_t(face[2])])) continue;
+        for (int k = 0; k < 3; ++k) {
+            uint32_t& place = number[size_t(face[k])];
+            if (place == ~0u) {
+                place = uint32_t(mesh.numVertices());
+                for (int axis = 0; axis < 3; ++axis) mesh.positions.push_back(float(corners[size_t(face[k])][axis]));
+            }
+            mesh.indices.push_back(place);
+        }
+    }
+    if (!mesh.numFaces()) return Failure{"The points give no surface"};
+    return mesh;
+}
+
+Result<SaveAnchorReturnInfo> ConvertCloudToMesh(const std::filesystem::path& path, const std::filesystem::path& output, const Job& job) try {
+    auto cloud = readPly(path);
+    if (!cloud) return cloud.failure();
+    logFormat("Loaded %zu points", cloud->points.size());
+    if (cloud->points.empty()) return Failure{"\"" + path.filename().string() + "\" holds no points"};
+    if (!hasNormals(*cloud)) estimateCloudNormals(*cloud);
+    auto mesh = poisson_mesh_from_cloud(*cloud, job.part(0, 0.9f));
+    if (!mesh) return mesh.failure();
+    ObjText content;
+    content.mesh = std::move(*mesh);
+    SaveAnchorReturnInfo made;
+    made.inputNumVerts = content.mesh.numVertices(), made.inputNumFaces = content.mesh.numFaces();
+    simplify_mesh(content, content.mesh.numFaces() / 5, {}, job.part(0.9f, 0.98f));
+    if (!content.mesh.numFaces()) return Failure{"The points give no surface"};
+    // Six digits: a tenth of a millimetre up to 100 m.
+    if (auto written = writeObj(output, content, {.numbers = ObjNumbers::SixDigits}, job); !written) return written.failure();
+    if (job.cancelled()) return Failure{"Cancelled"};
+    made.numVerts = content.mesh.numVertices(), made.numFaces = content.mesh.numFaces(), made.success = 1;
+    job.report(1);
+    return made;
+} catch (const std::exception& error) {
+    logFormat("[cloud] %s", error.what());
+    return Failure{"The points can't be made a mesh"};
+}

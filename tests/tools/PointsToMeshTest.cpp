@@ -1,0 +1,101 @@
+#include "app/refine/ScanPoints.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/ObjText.h"
+#include "core/geometry/PlyFile.h"
+#include "core/meshing/CloudToMesh.h"
+#include "platform/ar/SimulatedScene.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+const auto& world() {
+    static const auto table = ar::SimulatedScene::named("table", ar::SimulatedScene::Light::Plain);
+    return *table;
+}
+
+/// The things on the table with some of its top, a point every 6 mm.
+PlyContent things() {
+    Eigen::AlignedBox3f region = world().subject();
+    region.min().y() -= 0.01f;
+    const SimpleObjMesh mesh = world().surface(0.006f, region);
+    PlyContent cloud;
+    cloud.normals.resize(mesh.numVertices(), Eigen::Vector3d::Zero());
+    for (size_t v = 0; v < mesh.numVertices(); ++v) cloud.points.push_back(Eigen::Vector3f::Map(&mesh.positions[v * 3]).cast<double>());
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        const uint32_t* v = &mesh.indices[i];
+        const Eigen::Vector3d normal = (cloud.points[v[1]] - cloud.points[v[0]]).cross(cloud.points[v[2]] - cloud.points[v[0]]);
+        for (int k = 0; k < 3; ++k) cloud.normals[v[k]] += normal;
+    }
+    for (auto& normal : cloud.normals) normal.normalize();
+    return cloud;
+}
+
+/// Metres from the truth: in the middle, and of all but every hundredth corner.
+std::pair<float, float> errorsOf(const fs::path& file) {
+    const auto read = readObj(file);
+    if (!read || !read->mesh.numVertices()) return {1, 1};
+    std::vector<float> errors;
+    for (size_t v = 0; v < read->mesh.numVertices(); ++v) errors.push_back(std::abs(world().distance(Eigen::Vector3f::Map(&read->mesh.positions[v * 3]))));
+    std::sort(errors.begin(), errors.end());
+    return {errors[errors.size() / 2], errors[errors.size() * 99 / 100]};
+}
+}
+
+TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
+    const TemporaryFolder home;
+    const PlyContent cloud = things();
+    ASSERT_TRUE(writePly(home.path() / "points.ply", cloud.points, cloud.normals, {}));
+    const auto made = ConvertCloudToMesh(home.path() / "points.ply", home.path() / "mesh.obj");
+    ASSERT_TRUE(made) << made.reason();
+    const auto [middle, most] = errorsOf(home.path() / "mesh.obj");
+    EXPECT_LT(middle, 0.003f);
+    EXPECT_LT(most, 0.03f);
+
+    PlyContent bare = cloud;
+    estimateCloudNormals(bare);
+    size_t right = 0;
+    for (size_t i = 0; i < bare.points.size(); ++i) right += bare.normals[i].dot(cloud.normals[i]) > 0;
+    EXPECT_GT(double(right) / double(bare.points.size()), 0.8);   // things cut off their table are the hardest
+}
+
+TEST(PointsToMesh, FailuresLeaveWhatWasThere) {
+    const TemporaryFolder home;
+    const fs::path mesh = home.path() / "mesh.obj";
+    ASSERT_TRUE(writeFile(mesh, "earlier"));
+    ASSERT_TRUE(writePly(home.path() / "empty.ply", {}, {}, {}));
+    ASSERT_TRUE(writePly(home.path() / "one.ply", {{0, 0, 0}}, {{0, 1, 0}}, {}));
+    ASSERT_TRUE(writeFile(home.path() / "damaged.ply", "ply\nnothing"));
+    for (const char* name : {"empty.ply", "one.ply", "damaged.ply", "none.ply"}) EXPECT_FALSE(ConvertCloudToMesh(home.path() / name, mesh)) << name;
+    EXPECT_EQ(*readFile(mesh), "earlier");
+}
+
+TEST(PointsToMesh, AScanOfPointsGetsAMeshAndACapturedOneStays) {
+    const TemporaryFolder home;
+    const PlyContent cloud = things();
+    ASSERT_TRUE(writePly(home.path() / "points.ply", cloud.points, cloud.normals, {}));
+    const auto scan = Scan::init(home.path());
+    ASSERT_TRUE(scan);
+    scan->scanInfo = ScanInfo();
+    scan->scanInfo->captureMode = ScanMode::PointCloud;
+    ASSERT_TRUE(scan->saveScanInfo());
+
+    Job cancelled;
+    cancelled.cancel();
+    EXPECT_EQ(makeMeshOfPoints(*scan, cancelled, PROGRAM).reason(), "Cancelled");
+    EXPECT_FALSE(scan->untexturedMeshURL());
+    const auto made = makeMeshOfPoints(*scan, {}, PROGRAM);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_EQ(scan->scanInfo->numFaces, int64_t(made->numFaces));
+    EXPECT_TRUE(canMeshPoints(*scan));   // anew
+
+    const std::string mesh = *readFile(home.path() / "export.obj");
+    ASSERT_TRUE(writePly(home.path() / "points.ply", {}, {}, {}));
+    EXPECT_EQ(makeMeshOfPoints(*scan, {}, PROGRAM).reason(), "\"points.ply\" holds no points");
+    EXPECT_EQ(*readFile(home.path() / "export.obj"), mesh);
+    scan->scanInfo->captureMode = ScanMode::LowRes;
+    EXPECT_FALSE(canMeshPoints(*scan));
+}
