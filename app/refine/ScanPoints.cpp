@@ -3,6 +3,8 @@
 #include "app/storage/ScanRun.h"
 #include "core/exporters/ProjectCloud.h"
 #include "core/geometry/ObjText.h"
+#include "core/geometry/PlyFile.h"
+#include "core/meshing/CloudToMesh.h"
 
 #include <algorithm>
 #include <chrono>
@@ -81,9 +83,20 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     const fs::path mesh = run->folder() / "export.obj";
+    fs::path points = scan.url / "points.ply";
+    auto cloud = readPly(points);
+    if (!cloud) return cloud.failure();
+    if (!cloud->points.empty() && !hasUsefulNormals(*cloud)) {
+        std::vector<Eigen::Vector3d> cameras;
+        for (const CameraFrame& frame : scan.loadCameraFrames({})) cameras.push_back(frame.cameraPoseARFrame.topRightCorner<3, 1>().cast<double>());
+        estimateCloudNormals(*cloud, cameras);
+        points = run->folder() / "points.ply";
+        if (auto written = writePly(points, cloud->points, cloud->normals, {}); !written) return written.failure();
+    }
+    cloud = Failure{};   // the other process needs the memory
     const fs::path self = program.empty() ? fs::read_symlink("/proc/self/exe", error) : program;
     const double expected = 3 + double(fs::file_size(scan.url / "points.ply", error)) / 3e6;
-    auto made = runProcess({self, "mesh", scan.url / "points.ply", "--out", mesh}, run->folder() / "said", expected, job);
+    auto made = runProcess({self, "mesh", points, "--out", mesh}, run->folder() / "said", expected, job);
     if (!made) return made.failure();
     auto read = readObj(mesh);
     if (!read) return read.failure();

@@ -61,14 +61,15 @@ std::vector<Vector3d> evenedOut(const std::vector<Vector3d>& points) {
 bool isSound(const Vector3d& a, const Vector3d& b, const Vector3d& c) {
     return (b - a).cross(c - a).norm() >= 1e-7 && (b - c).norm() >= 1e-4 && (a - b).norm() >= 1e-4 && (a - c).norm() >= 1e-4;
 }
+}
 
-bool hasNormals(const PlyContent& cloud) {
+bool hasUsefulNormals(const PlyContent& cloud) {
     return cloud.normals.size() == cloud.points.size() && std::any_of(cloud.normals.begin(), cloud.normals.end(), [](const Vector3d& n) { return n.squaredNorm() > 0.25; });
 }
-}
 
-void estimateCloudNormals(PlyContent& cloud) {
-    constexpr double step = 0.02, reach = 0.05;
+void estimateCloudNormals(PlyContent& cloud, const std::vector<Vector3d>& cameras) {
+    const double step = cameras.empty() ? 0.02 : 0.01;
+    constexpr double reach = 0.05, nearReach = 0.025;
     const auto thin = open3d::geometry::PointCloud(cloud.points).VoxelDownSample(step);
     const std::vector<Vector3d>& points = thin->points_;
     const Tree tree(points);
@@ -77,15 +78,18 @@ void estimateCloudNormals(PlyContent& cloud) {
     parallelRanges(points.size(), 256, [&](size_t begin, size_t end) {
         Tree::Found found;
         for (size_t i = begin; i < end; ++i) {
-            normals[i] = planeAround(points[i], points, tree, reach, found).normal;
+            normals[i] = planeAround(points[i], points, tree, cameras.empty() ? reach : nearReach, found).normal;
+            double facing = 0;   // the nearest cameras count nearly alone: others may look at the back
+            for (const Vector3d& camera : cameras) facing += normals[i].dot(camera - points[i]) / std::pow((camera - points[i]).squaredNorm(), 4);
+            if (facing < 0) normals[i] *= -1;
             for (const auto& [other, distance] : found)
-                if (other != i) neighbours[i].push_back(other);
+                if (other != i && cameras.empty()) neighbours[i].push_back(other);
         }
     });
 
     // The side goes from neighbour to neighbour, over the flattest steps first.
     std::vector<uint8_t> reached(points.size());
-    for (size_t first = 0; first < points.size(); ++first) {
+    for (size_t first = 0; cameras.empty() && first < points.size(); ++first) {
         if (reached[first]) continue;
         std::vector<uint32_t> part;
         using Step = std::tuple<double, uint32_t, uint32_t>;   // how flat, to, from
@@ -155,7 +159,7 @@ Result<SaveAnchorReturnInfo> ConvertCloudToMesh(const std::filesystem::path& pat
     if (!cloud) return cloud.failure();
     logFormat("Loaded %zu points", cloud->points.size());
     if (cloud->points.empty()) return Failure{"\"" + path.filename().string() + "\" holds no points"};
-    if (!hasNormals(*cloud)) estimateCloudNormals(*cloud);
+    if (!hasUsefulNormals(*cloud)) estimateCloudNormals(*cloud);
     auto mesh = poisson_mesh_from_cloud(*cloud, job.part(0, 0.9f));
     if (!mesh) return mesh.failure();
     ObjText content;

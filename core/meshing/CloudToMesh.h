@@ -5,6 +5,7 @@
 #include "core/geometry/SaveAnchorReturnInfo.h"
 
 #include <filesystem>
+#include <vector>
 
 struct SimpleObjMesh;
 struct PlyContent;
@@ -17,5 +18,9 @@ Result<SaveAnchorReturnInfo> ConvertCloudToMesh(const std::filesystem::path& clo
 /// The same before it is simplified. The points need normals.
 Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job& job = {});
 
-/// Gives the points normals that look out of the surface: neighbours agree, and the lowest level surface looks up.
-void estimateCloudNormals(PlyContent& cloud);
+/// Whether it has normals that say anything.
+bool hasUsefulNormals(const PlyContent& cloud);
+
+/// Gives the points normals that look out of the surface, to the cameras near them. Where none are known, neighbours
+/// agree and the lowest level surface looks up.
+void estimateCloudNormals(PlyContent& cloud, const std::vector<Eigen::Vector3d>& cameras = {});

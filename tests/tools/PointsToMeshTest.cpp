@@ -55,11 +55,18 @@ TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
     EXPECT_LT(middle, 0.003f);
     EXPECT_LT(most, 0.03f);
 
-    PlyContent bare = cloud;
-    estimateCloudNormals(bare);
-    size_t right = 0;
-    for (size_t i = 0; i < bare.points.size(); ++i) right += bare.normals[i].dot(cloud.normals[i]) > 0;
-    EXPECT_GT(double(right) / double(bare.points.size()), 0.8);   // things cut off their table are the hardest
+    auto right = [&](const std::vector<Eigen::Vector3d>& cameras) {
+        PlyContent bare = cloud;
+        estimateCloudNormals(bare, cameras);
+        size_t count = 0, seen = 0;   // from above, not within or below the things
+        for (size_t i = 0; i < bare.points.size(); ++i)
+            if (cloud.normals[i].y() > 0.5) ++seen, count += bare.normals[i].dot(cloud.normals[i]) > 0;
+        return double(count) / double(seen);
+    };
+    std::vector<Eigen::Vector3d> walk;
+    for (int i = 0; i < 60; ++i) walk.push_back(world().handheldPose(world().pathSeconds() / 60 * i).topRightCorner<3, 1>().cast<double>());
+    EXPECT_GT(right(walk), 0.93);
+    EXPECT_GT(right({}), 0.8);   // things cut off their table are the hardest
 }
 
 TEST(PointsToMesh, FailuresLeaveWhatWasThere) {
