@@ -1,5 +1,6 @@
 #include "app/screens.h"
 
+#include "app/ar/VirtualObjectsViewController.h"
 #include "app/editor/ObjEditorViewController.h"
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
@@ -22,6 +23,7 @@
 const std::vector<NamedScreen>& namedScreens() {
     static const std::vector<NamedScreen> all{
         {"capture", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(true); }},
+        {"ar", false, [](const std::shared_ptr<Scan>& scan) { openPlacing(scan); }},
         {"library", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ScansViewController); }},
         {"composer", false, [](const std::shared_ptr<Scan>&) {   // of the newest project
             const auto projects = Project::loadAllProjects();
@@ -60,6 +62,10 @@ const std::vector<NamedScreen>& namedScreens() {
         {"unsupported", false, [](const std::shared_ptr<Scan>&) { openFirstScreen(false); }},
     };
     return all;
+}
+
+void openPlacing(const std::shared_ptr<Scan>& scan, const capture::Sensor& sensor) {
+    Shell::get().push(scan ? new VirtualObjectsViewController(scan, sensor) : new VirtualObjectsViewController(sensor));
 }
 
 void openFirstScreen(bool sensorReconstructs, const capture::Sensor& sensor) {

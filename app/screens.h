@@ -18,5 +18,8 @@ struct NamedScreen {
 /// One line for each screen, in app/screens.cpp.
 const std::vector<NamedScreen>& namedScreens();
 
+/// The live picture with placed scans: this one, or the favourites to choose from.
+void openPlacing(const std::shared_ptr<Scan>& scan, const capture::Sensor& sensor = {});
+
 /// What the window shows first: the capture, or why this device can't scan.
 void openFirstScreen(bool sensorReconstructs, const capture::Sensor& sensor = {});

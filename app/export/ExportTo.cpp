@@ -3,6 +3,7 @@
 #include "app/export/ScanSnapshot.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/FolderCopy.h"
+#include "app/storage/ScanRun.h"
 #include "core/base/OutputFile.h"
 #include "core/exporters/ZipArchive.h"
 
@@ -180,4 +181,14 @@ Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, con
                                   : error ? unwritable(folder, error) : Failure{"\"" + folder.string() + "\" is not a folder"};
     if (!files) for (const fs::path& path : missing) fs::remove(path, ignored);  // unless someone else put something there
     return files;
+}
+
+Result<void> keepUSDZ(const Scan& scan, const Job& job) {
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    const auto made = exportTo(scan, exportFormat(ExportType::USDZ), {}, run->folder(), job);
+    if (!made) return made.failure();
+    const fs::path package = scan.usdzURL().filename();
+    if (made->front().filename() != package) fs::rename(made->front(), run->folder() / package);
+    return run->finish({package.string()});
 }

@@ -9,5 +9,8 @@
 Result<ExportedFiles> exportTo(const Scan& scan, const ExportFormat& format, const ExportOptions& options,
                                const std::filesystem::path& folder, const Job& job = {});
 
+/// Writes the scan as a USDZ package into its own folder, at `Scan::usdzURL`, in place of an earlier one.
+Result<void> keepUSDZ(const Scan& scan, const Job& job = {});
+
 /// Whether the setting asks for an archive of this export, unasked: textured models of several files.
 bool zipsAlways(const Scan& scan, ExportType type);

@@ -46,6 +46,7 @@ class LibraryScreen : public Screen {
     Q_PROPERTY(QString noun READ noun CONSTANT)
     Q_PROPERTY(QString emptyIcon READ emptyIcon CONSTANT)
     Q_PROPERTY(bool makesNew READ makesNew CONSTANT)
+    Q_PROPERTY(bool placesInRoom READ placesInRoom CONSTANT)
     Q_PROPERTY(int page READ page CONSTANT)
     Q_PROPERTY(QAbstractListModel* rows READ rows CONSTANT)
     Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY changed)
@@ -69,6 +70,7 @@ public:
     QString noun() const { return kind_.noun; }
     QString emptyIcon() const { return kind_.emptyIcon; }
     bool makesNew() const { return kind_.page == projects; }   ///< by a button; scans are captured
+    bool placesInRoom() const { return kind_.page == scans; }
     int page() const { return kind_.page; }
     QAbstractListModel* rows() { return &rows_; }
     QString search() const { return search_; }
@@ -97,6 +99,7 @@ public:
     Q_INVOKABLE virtual void makeNew() {}
     /// All items that have a place, whatever the search hides.
     Q_INVOKABLE virtual void mapTapped() = 0;
+    Q_INVOKABLE virtual void arModeTapped() {}
     Q_INVOKABLE virtual void toggleFavorite(const QString& id) = 0;
     Q_INVOKABLE virtual void rename(const QString& id) = 0;
     Q_INVOKABLE virtual void showActions(const QString& id, QPointF anchor) = 0;

@@ -66,6 +66,14 @@ Rectangle {
                     visible: page.screen.makesNew && !page.screen.selecting
                     onClicked: page.screen.makeNew()
                 }
+                PillButton {
+                    objectName: "ar"
+                    width: 52
+                    height: 44
+                    text: "AR"
+                    visible: page.screen.placesInRoom && !page.screen.selecting
+                    onClicked: page.screen.arModeTapped()
+                }
                 IconButton {
                     objectName: "settings"
                     symbol: "gear"

@@ -1,5 +1,6 @@
 #include "app/library/ScansViewController.h"
 
+#include "app/ar/VirtualObjectsViewController.h"
 #include "app/library/CellText.h"
 #include "app/library/Interrupted.h"
 #include "app/library/ScanRecord.h"
@@ -82,6 +83,13 @@ void ScansViewController::showScansMap() {
     std::erase_if(scans, [](const ScanPtr& scan) { return !scan->location(); });
     if (scans.empty()) return Shell::get().alert("No GPS Scans", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
     Shell::get().present(new ScansMapViewController(scans), Layer::FullScreen);
+}
+
+void ScansViewController::arModeTapped() {
+    work("AR", [] { return ScanVirtualObject::availableObjects(); }, [](const std::vector<std::shared_ptr<ScanVirtualObject>>& objects) {
+        if (objects.empty()) return Shell::get().alert("No Favorites", "View favorited scans in AR.\nTap the 'favorite' button on a scan to add.");
+        Shell::get().present(new VirtualObjectsViewController, Layer::FullScreen);
+    });
 }
 
 void ScansViewController::toggleFavorite(const QString& id) {

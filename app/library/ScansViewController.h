@@ -16,6 +16,8 @@ public:
 
     void mapTapped() override { showScansMap(); }
     void showScansMap();
+    /// Favourites in the live picture.
+    void arModeTapped() override;
     void toggleFavorite(const QString& id) override;
     void rename(const QString& id) override;
     void showActions(const QString& id, QPointF anchor) override;

@@ -7,6 +7,7 @@
 
 namespace capture {
 
+class LiveSession;
 class ViewController;
 
 /// Takes the scans that were captured for its project: the open composer. Called on the main thread, once the scan is
@@ -29,6 +30,7 @@ public:
 /// The project lists it from then on, with or without a receiver.
 struct CaptureContext {
     static inline ViewController* viewController = nullptr;   ///< of the capture screen, for the whole run
+    static inline LiveSession* live = nullptr;                ///< likewise
     static inline std::weak_ptr<CaptureReceiver> receiver;
 
     /// Gives a saved scan to the receiver if it shows that project. The controller calls it.

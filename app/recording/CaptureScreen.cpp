@@ -21,6 +21,7 @@ static QString text(const std::string& utf8) { return QString::fromStdString(utf
 CaptureScreen::CaptureScreen(const Sensor& sensor)
     : controller_(std::make_unique<ar::Session>(ar::noSource()), *this), live_(controller_) {
     CaptureContext::viewController = &controller_;
+    CaptureContext::live = &live_;
     live_.changed = [this] { Q_EMIT changed(); };
     grid_ = AppSettings::lowResVizMode.get() == 1;
     fills_ = !phone() || AppSettings::viewStretchMode.get() == 3;
@@ -40,6 +41,7 @@ CaptureScreen::CaptureScreen(const Sensor& sensor)
 
 CaptureScreen::~CaptureScreen() {
     CaptureContext::viewController = nullptr;
+    CaptureContext::live = nullptr;
     OrientationDetector::shared().orientationChanged = nullptr;
 }
 

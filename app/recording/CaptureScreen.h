@@ -59,7 +59,11 @@ public:
     bool mayLeave() override;
     bool busy() const override;
 
-    capture::LiveSession& live() override { return live_; }
+    capture::LiveSession& live() { return live_; }
+    void setViewer(Viewer viewer) override { controller_.renderer.setViewer(std::move(viewer)); }
+    void setViewport(ImageSize size) override { controller_.renderer.viewport = size; }
+    ar::FramePtr currentFrame() const override { return controller_.session->currentFrame(); }
+    ar::Steering& steering() override { return live_.steering(); }
     capture::ViewController& controller() { return controller_; }
     /// The window is there to be seen; otherwise the session pauses.
     Q_INVOKABLE void setWindowShown(bool shown);

@@ -5,13 +5,13 @@
 namespace capture {
 namespace {
 constexpr double frameInterval = 1.0 / 30, lookingAgain = 0.1;   // seconds
-
-Result<std::unique_ptr<ar::FrameSource>> open(const Sensor& sensor, const std::shared_ptr<ar::Steering>& steering) {
-    if (!sensor.replay.empty()) return ar::replayedSource(sensor.replay, true);
-    auto scene = ar::SimulatedScene::named(sensor.scene);
-    if (!scene) return Failure{"There is no scene \"" + sensor.scene + "\""};
-    return ar::simulatedSource({.scene = scene, .steering = steering});
 }
+
+Result<std::unique_ptr<ar::FrameSource>> Sensor::open(const std::shared_ptr<ar::Steering>& steering) const {
+    if (!replay.empty()) return ar::replayedSource(replay, true);
+    auto simulated = ar::SimulatedScene::named(scene);
+    if (!simulated) return Failure{"There is no scene \"" + scene + "\""};
+    return ar::simulatedSource({.scene = simulated, .steering = steering});
 }
 
 Result<Sensor> Sensor::at(const ar::WorldMap& map) {
@@ -42,7 +42,7 @@ void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void
     if (!driver_) sensor_ = sensor;
     if (changed) changed();
     runInBackground(Priority::UserInitiated, [=, this, alive = alive_, steering = steering_] {
-        auto source = std::make_shared<Result<std::unique_ptr<ar::FrameSource>>>(open(sensor, steering));
+        auto source = std::make_shared<Result<std::unique_ptr<ar::FrameSource>>>(sensor.open(steering));
         MainQueue::shared().post([=, this] {
             if (!*alive || number != requests_) return;   // another was chosen meanwhile
             opening_ = false;

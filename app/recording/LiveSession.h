@@ -19,6 +19,8 @@ struct Sensor {
     /// The sensor that stands where a world map was made, so that an earlier scan can be extended. A replayed scan is
     /// looked for among all scans: not for the main thread.
     static Result<Sensor> at(const ar::WorldMap& map);
+    /// Its frames; takes up to a second. A simulated sensor can be taken off its path by `steering`.
+    Result<std::unique_ptr<ar::FrameSource>> open(const std::shared_ptr<ar::Steering>& steering) const;
 };
 
 /// Keeps a controller's session going in a window, at the sensor's pace, on the main queue:

@@ -30,7 +30,7 @@ void LiveView::setScreen(LiveScreen* screen) {
     if (screen == screen_) return;
     letGo();
     if (watching_) *std::exchange(watching_, nullptr) = false;
-    if (screen_) screen_->live().controller().renderer.setViewer({});
+    if (screen_) screen_->setViewer({});
     screen_ = screen;
     if (screen) resize(), watch();
     Q_EMIT screenChanged();
@@ -41,7 +41,7 @@ void LiveView::setScreen(LiveScreen* screen) {
 void LiveView::watch() {
     watching_ = std::make_shared<bool>(true);
     auto waiting = std::make_shared<std::atomic<bool>>(false);   // no more than one picture is on its way
-    screen_->live().controller().renderer.setViewer({[=](const ar::Frame&) { return !*waiting; }, [=, this, watching = watching_](view3d::Picture picture, const ar::Frame& frame) {
+    screen_->setViewer({[=](const ar::Frame&) { return !*waiting; }, [=, this, watching = watching_](view3d::Picture picture, const ar::Frame& frame) {
         *waiting = true;
         auto* bytes = new std::vector<uint8_t>(std::move(picture.bgra));
         QImage image(bytes->data(), picture.width, picture.height, QImage::Format_RGB32, [](void* owned) { delete static_cast<std::vector<uint8_t>*>(owned); }, bytes);
@@ -83,14 +83,14 @@ void LiveView::resize() {
     const QRectF place = full_ ? boundingRect() : picture();
     if (screen_ && window() && !place.isEmpty()) {
         const double pixels = window()->effectiveDevicePixelRatio(), scale = std::min(pixels, std::sqrt(mostPixels / (place.width() * place.height())));
-        screen_->live().controller().renderer.viewport = ImageSize{std::max(1, int(std::lround(place.width() * scale))), std::max(1, int(std::lround(place.height() * scale)))};
+        screen_->setViewport({std::max(1, int(std::lround(place.width() * scale))), std::max(1, int(std::lround(place.height() * scale)))});
     }
     update();
     Q_EMIT pictureChanged();
 }
 
 QRectF LiveView::picture() const {
-    const ar::FramePtr frame = screen_ ? screen_->live().controller().session->currentFrame() : nullptr;
+    const ar::FramePtr frame = screen_ ? screen_->currentFrame() : nullptr;
     const double shape = frame && frame->imageHeight ? double(frame->imageWidth) / frame->imageHeight : usualShape;
     const double wide = full_ ? std::max(width(), height() * shape) : std::min(width(), height() * shape);
     return {(width() - wide) / 2, (height() - wide / shape) / 2, wide, wide / shape};

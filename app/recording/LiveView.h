@@ -16,8 +16,15 @@ class LiveScreen : public Screen {
     QML_ELEMENT
     QML_UNCREATABLE("")
 public:
-    /// What the picture shows; lives at least as long as the screen.
-    virtual capture::LiveSession& live() = 0;
+    using Viewer = capture::Renderer::Viewer;
+    /// Who gets the pictures from now on.
+    virtual void setViewer(Viewer viewer) = 0;
+    /// Pixels of the next pictures.
+    virtual void setViewport(ImageSize size) = 0;
+    /// The session's newest; null before the first.
+    virtual ar::FramePtr currentFrame() const = 0;
+    /// Of the sensor whose pictures they are.
+    virtual ar::Steering& steering() = 0;
 };
 
 /// Shows what a LiveScreen's sensor sees, with what was captured drawn over it, and lays hands on the sensor:
@@ -72,7 +79,7 @@ private:
     void key(QKeyEvent* event, bool down);
     void look(QPointF moved);
     void letGo();
-    ar::Steering& steering() { return screen_->live().steering(); }
+    ar::Steering& steering() { return screen_->steering(); }
 
     QPointer<LiveScreen> screen_;
     std::shared_ptr<bool> watching_;   ///< shared with the pictures on their way

@@ -87,6 +87,8 @@ const std::vector<MeshActionDefinition>& meshActions() {
         {.section = "Scan", .displayName = "Share", .thumbName = "export", .toolDetail = "Save the model in another format",
          .run = [](Viewer& viewer) { Shell::get().present(new ExportViewController(viewer.currentScan())); }, .place = Definition::Top,
          .offered = hasModel},
+        {.section = "Scan", .displayName = "AR", .thumbName = "cube-focus", .toolDetail = "See the scan where it would stand",
+         .run = [](Viewer& viewer) { viewer.quickLookTapped(); }, .place = Definition::Top, .offered = hasMesh},
         {.section = "Scan", .displayName = "Rename", .thumbName = "pencil-simple", .toolDetail = "Give the scan another title",
          .run = [](Viewer& viewer) { viewer.navigationTitleTapped(); }},
         {.section = "Scan", .displayName = "Notes", .thumbName = "note-pencil", .toolDetail = "Notes and code of this scan",

@@ -84,8 +84,10 @@ Item {
                     IconButton {
                         required property var modelData
                         objectName: "action-" + modelData.title
-                        symbol: modelData.icon
+                        readonly property bool named: modelData.title === "AR"    // no icon says it as well
+                        symbol: named ? "" : modelData.icon
                         help: modelData.title
+                        Text { anchors.centerIn: parent; visible: parent.named; text: "AR"; color: parent.tint; font { pixelSize: 16; weight: Font.Bold } }
                         enabled: modelData.enabled
                         onClicked: page.screen.performMeshAction(modelData.title)
                     }

@@ -1,6 +1,8 @@
 #include "app/viewer/MeshViewController.h"
 
+#include "app/ar/VirtualObjectsViewController.h"
 #include "app/editor/ObjEditorViewController.h"
+#include "app/export/ExportTo.h"
 #include "app/library/ScanRecord.h"
 #include "app/maps/WKMapViewController.h"
 #include "app/recording/CaptureContext.h"
@@ -365,6 +367,14 @@ void MeshViewController::deleteTapped() {
 }
 
 void MeshViewController::notesButtonTapped() { openScanNotes(currentScan_); }
+
+void MeshViewController::quickLookTapped() {
+    runWithHud("", [scan = currentScan_](const Job& job) { return keepUSDZ(*scan, job); }, [scan = currentScan_](const Result<void>& kept) {
+        if (!kept && kept.reason() == "Cancelled") return;
+        if (!kept) return Shell::get().alert("Alert", "There was an error: " + text(kept.reason()));
+        Shell::get().present(new VirtualObjectsViewController(scan), Layer::FullScreen);
+    });
+}
 
 void MeshViewController::openScanImages() { layer()->push(new ScanImagesViewController(currentScan_)); }
 

@@ -80,6 +80,8 @@ public:
     void editTapped();
     void deleteTapped();
     void notesButtonTapped();
+    /// Shows the scan where it would stand. Its folder then has a USDZ package too, for devices that show such files.
+    void quickLookTapped();
     void showScanInfo();
     void showSettings();
     void openScanImages();

@@ -11,19 +11,24 @@ constexpr float near = 0.02f;      // metres
 constexpr int smallWidth = 640;    // of photographs that stand in until there is scenery
 }
 
+Eigen::Matrix4f clipFromCamera(const Frame& frame, float w, float h) {
+    // Whole numbers of the intrinsics are the middles of pixels.
+    const Eigen::Matrix3f& k = frame.intrinsics;
+    const float scale = std::max(w / float(frame.imageWidth), h / float(frame.imageHeight));
+    Eigen::Matrix4f clip = Eigen::Matrix4f::Zero();
+    clip(0, 0) = 2 * scale * k(0, 0) / w, clip(0, 2) = -2 * scale * (k(0, 2) + 0.5f - float(frame.imageWidth) / 2) / w;
+    clip(1, 1) = 2 * scale * k(1, 1) / h, clip(1, 2) = 2 * scale * (k(1, 2) + 0.5f - float(frame.imageHeight) / 2) / h;
+    clip(2, 3) = near, clip(3, 2) = -1;
+    return clip;
+}
+
 view3d::Frame cameraPicture(const Frame& frame, int width, int height) {
     view3d::Frame picture;
     picture.width = width, picture.height = height;
     picture.resting = false;
     picture.top = picture.bottom = {0, 0, 0};
     picture.viewFromWorld = frame.worldFromCamera.inverse();
-    // Whole numbers of the intrinsics are the middles of pixels.
-    const Eigen::Matrix3f& k = frame.intrinsics;
-    const float w = float(width), h = float(height), scale = std::max(w / float(frame.imageWidth), h / float(frame.imageHeight));
-    Eigen::Matrix4f& clip = picture.clipFromView = Eigen::Matrix4f::Zero();
-    clip(0, 0) = 2 * scale * k(0, 0) / w, clip(0, 2) = -2 * scale * (k(0, 2) + 0.5f - float(frame.imageWidth) / 2) / w;
-    clip(1, 1) = 2 * scale * k(1, 1) / h, clip(1, 2) = 2 * scale * (k(1, 2) + 0.5f - float(frame.imageHeight) / 2) / h;
-    clip(2, 3) = near, clip(3, 2) = -1;
+    picture.clipFromView = clipFromCamera(frame, float(width), float(height));
 
     if (const SceneryPtr scenery = frame.content->scenery()) {
         picture.backdrop = scenery->items;

@@ -20,7 +20,7 @@ Matrix4f Camera::clipFromView(float aspect) const {
         return clip;
     }
     const float y = 1 / std::tan(std::clamp(fieldOfView, 0.1f, 179.f) * float(M_PI) / 360);
-    clip(0, 0) = y / aspect, clip(1, 1) = y;
+    clip(0, 0) = y / aspect, clip(0, 2) = -shift.x(), clip(1, 1) = y, clip(1, 2) = -shift.y();
     clip(2, 2) = near / (far - near), clip(2, 3) = far * near / (far - near), clip(3, 2) = -1;
     return clip;
 }

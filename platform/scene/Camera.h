@@ -11,6 +11,7 @@ namespace view3d {
 struct Camera {
     float fieldOfView = 45;          ///< degrees, across the picture's height
     float near = 0.01f, far = 2000;  ///< metres; a view reaches further where its scene does
+    Eigen::Vector2f shift{0, 0};     ///< where the view's axis meets the picture, off its middle: parts of half the width and height, right and up
     bool orthographic = false;
     float orthographicScale = 1;     ///< half of the height that an orthographic picture shows, metres
     float occlusion = 5.7f;          ///< intensity of the shade in corners

@@ -118,7 +118,7 @@ Vector3f OVSCNView::unprojectPoint(const Vector3f& viewPoint) const {
 Ray OVSCNView::ray(const Vector2f& point) const {
     if (!pointOfView || !pointOfView->camera()) return {{0, 0, 0}, {0, 0, -1}};
     const Matrix4f clip = pointOfView->camera()->clipFromView(size_.x() / size_.y()), world = pointOfView->worldTransform();
-    const float x = (point.x() / size_.x() * 2 - 1) / clip(0, 0), y = (1 - point.y() / size_.y() * 2) / clip(1, 1);
+    const float x = (point.x() / size_.x() * 2 - 1 + clip(0, 2)) / clip(0, 0), y = (1 - point.y() / size_.y() * 2 + clip(1, 2)) / clip(1, 1);
     const Eigen::Matrix3f turn = world.topLeftCorner<3, 3>();
     const Vector3f eye = world.col(3).head<3>();
     if (pointOfView->camera()->orthographic) {   // begins where the picture does

@@ -37,7 +37,7 @@ static void showScreen(const Arguments& arguments) {
         throw UsageError("There is no screen \"" + arguments.words[0] + "\"; there are " + names);
     }
     if (named->needsScan && arguments.words.size() < 2) throw UsageError("The screen \"" + named->name + "\" needs a scan");
-    std::shared_ptr<Scan> scan = named->needsScan ? openScan(arguments.words[1]) : nullptr;
+    std::shared_ptr<Scan> scan = named->needsScan || (named->name == "ar" && arguments.words.size() > 1) ? openScan(arguments.words[1]) : nullptr;
     QSize size = parseSize(arguments.text("size", "1180x820"));
     const capture::Sensor sensor = chosenSensor(arguments);
 
@@ -49,6 +49,7 @@ static void showScreen(const Arguments& arguments) {
     Shell::get().setMotion(0);
     Shell::get().setDark(arguments.has("dark"));
     if (named->name == "capture") openFirstScreen(true, sensor);
+    else if (named->name == "ar") openPlacing(scan, sensor);
     else named->open(scan);
     window.show(size);
     window.settle();
@@ -67,8 +68,8 @@ extern const Command screenCommand{
     {{"png", "FILE", "where to save it"},
      {"size", "WxH", "of the window, 1180x820 unless given"},
      {"dark", "", "in the dark style"},
-     {"scene", "NAME", "for the capture: room, table, corridor or foot"},
-     {"replay", "SCAN", "for the capture: the frames of a saved scan with depth"},
+     {"scene", "NAME", "for the capture and ar: room, table, corridor or foot"},
+     {"replay", "SCAN", "for the capture and ar: the frames of a saved scan with depth"},
      {"click", "ITEM", "clicks an item by its name before; may be repeated"}},
     showScreen};
 

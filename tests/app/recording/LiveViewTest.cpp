@@ -19,7 +19,10 @@ public:
     Quiet quiet;
     capture::ViewController controller{std::make_unique<ar::Session>(ar::noSource()), quiet};
     capture::LiveSession session{controller};
-    capture::LiveSession& live() override { return session; }
+    void setViewer(Viewer viewer) override { controller.renderer.setViewer(std::move(viewer)); }
+    void setViewport(ImageSize size) override { controller.renderer.viewport = size; }
+    ar::FramePtr currentFrame() const override { return controller.session->currentFrame(); }
+    ar::Steering& steering() override { return session.steering(); }
     QString view() const override { return {}; }
 };
 
