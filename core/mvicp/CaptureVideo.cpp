@@ -3,12 +3,14 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/base/PixelsMat.h"
+#include "core/mvicp/CaptureFolder.h"
 #include "core/video/VideoFile.h"
 
 #include <algorithm>
 #include <numeric>
 #include <opencv2/imgproc.hpp>
 #include <random>
+#include <set>
 
 namespace fs = std::filesystem;
 
@@ -45,9 +47,12 @@ Result<fs::path> convert_video(const fs::path& scan, const std::vector<std::stri
     auto video = video::VideoReader::open(scan / "frames.mp4");
     if (!video) return video.failure();
     ImageSize depth;
+    // A frame that lost its calibration has its picture in the video all the same.
+    std::set<std::string> numbers;
+    for (const std::string& calibration : calibrations) numbers.insert(fs::path(calibration).stem().string().substr(std::string("calib_").size()));
+    for (const std::string& image : list_capture_files(scan, ".png", "depth_")) numbers.insert(fs::path(image).stem().string().substr(std::string("depth_").size()));
     std::vector<std::string> names;   // of the photographs
-    for (const std::string& calibration : calibrations) {
-        const std::string number = fs::path(calibration).stem().string().substr(std::string("calib_").size());
+    for (const std::string& number : numbers) {
         names.push_back("frame_" + number + ".jpg");
         if (const auto size = depth.width ? Result<ImageSize>(depth) : readImageSize(scan / ("depth_" + number + ".png"))) depth = *size;
     }

@@ -4,6 +4,7 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/mvicp/CaptureVideo.h"
+#include "core/mvicp/FitCheck.h"
 #include "core/mvicp/FrameRecords.h"
 #include "core/mvicp/MultiViewIcp.h"
 #include "core/mvicp/Odometry.h"
@@ -21,6 +22,7 @@ using namespace mvicp;
 namespace {
 constexpr int farNeighbours[] = {1, 2, 4, 8, 10, 20, 30, 40, 50, 70, 98}, nearNeighbours[] = {1, 2, 3, 4, 6, 10};
 constexpr int tracksVideoRate = 15;
+constexpr double mostContradiction = 0.15;   // sharp models have 1 to 5 %, scattered ones more than 20 %
 
 using Frames = std::vector<FrameData>;
 
@@ -104,6 +106,9 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
 
     const Frames placed = findPoses(std::move(loaded), observer, times);
     stopIfCancelled(job);
+    const double wrong = contradiction(placed, run.args.max_depth);
+    logFormat(" [mvicp] - Frames contradict each other in %.1f%% of the places that they share", 100 * wrong);
+    if (wrong > mostContradiction) throw Stop("The frames don't fit together: the camera moved too fast, or showed too little");
     orStop(write_frames_json(placed, records));
     logLine(" [mvicp] - Wrote optimized poses out");
     job.report(0.75f);

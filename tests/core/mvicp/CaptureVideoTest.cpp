@@ -40,6 +40,7 @@ TEST(CaptureVideo, PicturesTakeTheNumbersOfTheCalibrationsAndReplaceNone) {
     }
     ASSERT_TRUE(writeJpeg(scan / "frame_00005.jpg", plain(250, 250, 250)));
 
+    calibrations.erase(calibrations.begin());   // one got lost; the others keep their pictures
     const auto all = convert_video(scan, calibrations, work, {});
     ASSERT_TRUE(all) << all.reason();
     EXPECT_NEAR(redOf(*all / "frame_00002.jpg"), 60, 6);
