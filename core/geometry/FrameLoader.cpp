@@ -165,6 +165,7 @@ void ReadCalibrationJson(Camera2& camera, const std::string& path, int width, in
     auto intrinsics = numbers(record, "intrinsic_matrix", 9);
     auto rotation = numbers(record, "rotation_matrix", 9);
     auto reference = numbers(record, "intrinsic_matrix_reference_dimensions", 2);
+    if (!(reference[0] > 0 && reference[1] > 0)) throw std::runtime_error("\"" + path + "\" tells no reference size for its lens");
     camera.intrinsics = fromRows<3>(intrinsics);
     for (int column : {0, 2}) camera.intrinsics(0, column) *= float(width) / reference[0];
     for (int column : {1, 2}) camera.intrinsics(1, column) *= float(height) / reference[1];

@@ -95,7 +95,7 @@ Result<CaptureFrames> load_frames(const fs::path& scan, const fs::path& folder, 
     if ((small.size() < calibrations.size() || photographs.size() < calibrations.size()) && fs::exists(scan / "frames.mp4", error)) {
         auto converted = convert_video(scan, calibrations, folder, job);
         if (!converted) return converted.failure();
-        frames.pictures = *converted, smallFolder = *converted / smallPictures, frames.fromVideo = true;
+        frames.pictures = *converted, smallFolder = *converted / smallPictures;
     }
 
     std::vector<Candidate> found(calibrations.size());
@@ -109,7 +109,7 @@ Result<CaptureFrames> load_frames(const fs::path& scan, const fs::path& folder, 
     for (Candidate& one : found) {
         if (one.flaw.empty() && (one.depth != depth || one.photograph != photograph)) one.flaw = "Frame " + numberOf(one.frame.jsonPath) + " has pictures of another size than most";
         if (one.flaw.empty()) one.flaw = readCamera(one.frame, depth);
-        if (one.flaw.empty()) frames.push_back(std::move(one.frame));
+        if (one.flaw.empty()) frames.push_back(std::move(one.frame)), frames.places.push_back(int(&one - found.data()));
         else logLine("[mvicp] Left out frame " + numberOf(one.frame.jsonPath) + ": " + one.flaw);
     }
     if (frames.empty()) return Failure{"None of the scan's frames is complete. The first: " + found.front().flaw};

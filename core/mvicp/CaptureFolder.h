@@ -22,7 +22,7 @@ std::vector<std::string> list_capture_files(const std::filesystem::path& folder,
 /// in `jsonPath`. The camera's lens is the one of the depth image, and it stands at the origin.
 struct CaptureFrames : std::vector<FrameData> {
     std::filesystem::path pictures;   ///< the folder with all photographs, depth images and calibrations
-    bool fromVideo = false;           ///< whether photographs were taken from the video
+    std::vector<int> places;          ///< of each frame in the capture, where those left out count as well
 };
 
 /// Finds the frames, which belong together by the number in their names. One that lacks a file or can't be read is left

@@ -84,7 +84,7 @@ std::vector<IndexPair> get_pair_matches(const SeenTracks& seen, int earlier, int
 }
 
 RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks, const std::vector<WorldPoints>& points,
-                                       const std::vector<MatchingCloud>& clouds, const MVICPArgs& args, const Job& job) {
+                                       const std::vector<MatchingCloud>& clouds, const std::vector<int>& places, const MVICPArgs& args, const Job& job) {
     const SeenTracks seen = seenTracks(tracks, points);
     std::vector<FramePair> pairs;
     for (int later = 1; later < int(clouds.size()); ++later) {
@@ -93,7 +93,7 @@ RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks,
             if (gap > 0) gaps.push_back(gap);
         if (later % 10 == 0) gaps.insert(gaps.end(), {30, 50});
         for (const int gap : gaps)
-            if (gap <= later) pairs.push_back({later - gap, later, gap, get_pair_matches(seen, later - gap, later)});
+            if (gap <= later) pairs.push_back({later - gap, later, places[size_t(later)] - places[size_t(later - gap)], get_pair_matches(seen, later - gap, later)});
     }
 
     std::vector<OffsetMatch> found(pairs.size());

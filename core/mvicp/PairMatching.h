@@ -17,8 +17,9 @@ struct RelativeOffset {
 using RelativeOffsets = std::vector<std::vector<RelativeOffset>>;
 
 /// Compares frames that are `gaps` apart, and some that are further apart, by the points that they share, by all their
-/// points, and by their clouds. Offsets that score less than the options ask for are left out.
+/// points, and by their clouds. `places` are those of `CaptureFrames`: the more frames lie between two, the further the
+/// camera may have gone. Offsets that score less than the options ask for are left out.
 RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks, const std::vector<WorldPoints>& points,
-                                       const std::vector<MatchingCloud>& clouds, const MVICPArgs& args, const Job& job);
+                                       const std::vector<MatchingCloud>& clouds, const std::vector<int>& places, const MVICPArgs& args, const Job& job);
 
 }

@@ -98,13 +98,13 @@ template <class FindPoses>
 SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&& findPoses) try {
     if (const std::string flaw = run.args.flaw(); !flaw.empty()) throw Stop(flaw);
     StageTimes times;
-    CaptureFrames loaded = times.time("loading", [&] { return orStop(load_frames(run.scan, run.output, job.part(0, 0.1f))); });
+    const CaptureFrames loaded = times.time("loading", [&] { return orStop(load_frames(run.scan, run.output, job.part(0, 0.1f))); });
     stopIfCancelled(job);
     job.report(0.1f);
     const std::string pictures = loaded.pictures, records = run.output / "optimized_poses";
     Observer* observer = run.args.show_debug_3d ? run.observer : nullptr;
 
-    const Frames placed = findPoses(std::move(loaded), observer, times);
+    const Frames placed = findPoses(loaded, observer, times);
     stopIfCancelled(job);
     const double wrong = contradiction(placed, run.args.max_depth);
     logFormat(" [mvicp] - Frames contradict each other in %.1f%% of the places that they share", 100 * wrong);
@@ -173,7 +173,7 @@ Frames settle(const Frames& frames, const MVICPArgs& args, Observer* observer, S
 }
 
 SaveAnchorReturnInfo mvicp_run_all(const MVICPRun& run, const Job& job) {
-    return runPipeline(run, job, [&](Frames frames, Observer* observer, StageTimes& times) {
+    return runPipeline(run, job, [&](const CaptureFrames& frames, Observer* observer, StageTimes& times) {
         const Tracks tracks = times.time("keypoint_tracking", [&] { return run_sequential_track(frames, run.args, {}, job.part(0.1f, 0.25f)); });
         if (run.args.render_tracks_video)
             if (auto drawn = render_tracks_video(frames, tracks, run.output / "tracks.mp4", tracksVideoRate, job); !drawn) job.note("No video of the tracks: " + drawn.reason());
@@ -182,7 +182,7 @@ SaveAnchorReturnInfo mvicp_run_all(const MVICPRun& run, const Job& job) {
         job.report(0.35f);
         const RelativeOffsets offsets = [&] {
             const auto clouds = times.time("load_clouds", [&] { return loadClouds(frames, run.args.max_depth, observer, job.part(0.35f, 0.45f)); });
-            return times.time("optimize_from_tracking", [&] { return optimize_from_tracking(tracks.tracks, points, clouds, run.args, job.part(0.45f, 0.6f)); });
+            return times.time("optimize_from_tracking", [&] { return optimize_from_tracking(tracks.tracks, points, clouds, frames.places, run.args, job.part(0.45f, 0.6f)); });
         }();
         stopIfCancelled(job);
         Frames placed = times.time("optimize_rel_offsets", [&] { return optimize_rel_offsets(frames, offsets); });

@@ -1,0 +1,157 @@
+#include "app/refine/TrueDepthScanProcess.h"
+
+#include "app/recording/SampleScan.h"
+#include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/PoseFiles.h"
+#include "core/mvicp/Observer.h"
+#include "core/video/VideoFile.h"
+#include "tests/support/FolderContents.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+namespace fs = std::filesystem;
+
+namespace {
+/// Small pictures once round the things on the table.
+SampleScan smallSample() {
+    SampleScan sample = SampleScan::frontCamera();
+    sample.frames = 60;
+    sample.sensor.width = 640, sample.sensor.height = 480, sample.sensor.depthWidth = 320, sample.sensor.depthHeight = 240;
+    return sample;
+}
+
+struct TrueDepthScanProcessTest : testing::Test {
+    static inline std::unique_ptr<TemporaryFolder> captured;   // once for all tests
+    TemporaryFolder folder;
+    std::shared_ptr<Scan> scan;
+    TrueDepthScanProcess process;
+
+    TrueDepthScanProcessTest() {
+        if (!captured) {
+            captured = std::make_unique<TemporaryFolder>();
+            EXPECT_TRUE(smallSample().write(captured->path()));
+        }
+        fs::copy(captured->path(), folder.path(), fs::copy_options::recursive);
+        scan = Scan::init(folder.path());
+        process.args.voxel_size_mm = 3, process.args.truncation_dist_mm = 12;   // for speed
+    }
+    static void TearDownTestSuite() { captured.reset(); }
+
+    /// The median distance of the cameras from the truth, after a rigid fit, in metres.
+    double placeError() const {
+        const auto frames = LoadAll(folder.path() / "optimized_poses", folder.path());
+        Eigen::Matrix3Xd told(3, frames.size()), truth(3, frames.size());
+        for (size_t i = 0; i < frames.size(); ++i) {
+            const int number = std::stoi(fs::path(frames[i].jsonPath).stem().string().substr(6));
+            told.col(Eigen::Index(i)) = frames[i].camera.position.cast<double>();
+            truth.col(Eigen::Index(i)) = smallSample().truePose(number).topRightCorner<3, 1>().cast<double>();
+        }
+        const Eigen::Matrix4d fit = Find3DAffineTransform(told, truth, false);
+        Eigen::RowVectorXd errors = (fit.topRows<3>() * told.colwise().homogeneous() - truth).colwise().norm();
+        std::sort(errors.begin(), errors.end());
+        return errors[errors.size() / 2];
+    }
+    void failsWithoutTrace(const std::string& reason, const Job& job = {}) {
+        const auto before = contentsOf(folder.path());
+        const auto made = process.run(*scan, job);
+        ASSERT_FALSE(made) << reason;
+        EXPECT_NE(made.reason().find(reason), std::string::npos) << made.reason();
+        EXPECT_TRUE(contentsOf(folder.path()) == before) << reason;
+    }
+};
+
+/// Remembers where it was told that the frames are.
+struct Watcher final : mvicp::Observer {
+    std::map<int, Eigen::Matrix4f> places;
+    size_t shown = 0, moved = 0;
+    void show(std::vector<mvicp::ShownFrame> frames) override {
+        for (const auto& frame : frames) places[frame.index] = frame.worldFromCamera, shown += !frame.points.empty();
+    }
+    void move(int index, const Eigen::Matrix4f& pose) override { places.at(index) = pose, ++moved; }
+    void clear() override { places.clear(); }
+};
+}
+
+TEST_F(TrueDepthScanProcessTest, DirectionsAloneBecomeAModelThatIsTheSameEachTime) {
+    Watcher watcher;
+    process.observer = &watcher;
+    auto made = process.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_LT(placeError(), 0.0015);
+    EXPECT_TRUE(scan->hasTexturedModel());
+    EXPECT_EQ(Scan::init(folder.path())->scanInfo->numFaces, int64_t(made->numFaces));
+    EXPECT_GE(watcher.shown, 60u + 30u);
+    EXPECT_GT(watcher.moved, 30u);
+    EXPECT_TRUE(watcher.places.empty());
+
+    const auto first = contentsOf(folder.path());
+    process.observer = nullptr;
+    ASSERT_TRUE(process.run(*scan));
+    for (const auto& [name, content] : contentsOf(folder.path())) EXPECT_TRUE(name == "info.json" || first.at(name) == content) << name;
+}
+
+TEST_F(TrueDepthScanProcessTest, TheVideoStandsInForPhotographs) {
+    auto video = std::make_unique<Result<video::VideoWriter>>(video::VideoWriter::create(folder.path() / "frames.mp4", 640, 480, 30));
+    ASSERT_TRUE(*video);
+    for (int i = 0; i < 60; ++i) {
+        char name[30];
+        std::snprintf(name, sizeof name, "frame_%05d.jpg", i);
+        ASSERT_TRUE((*video)->add(*readImage(folder.path() / name)));
+        if (i != 7) fs::remove(folder.path() / name);
+    }
+    ASSERT_TRUE((*video)->finish());
+    video.reset();
+    fs::remove_all(folder.path() / "images_resized");
+    const std::string kept = *readFile(folder.path() / "frame_00007.jpg");
+
+    process.args.render_tracks_video = true;
+    const auto made = process.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_LT(placeError(), 0.002);
+    EXPECT_EQ(*readFile(folder.path() / "frame_00007.jpg"), kept);
+    EXPECT_TRUE(fs::exists(folder.path() / "frame_00059.jpg") && fs::exists(folder.path() / "images_resized/frame_00007.jpg"));
+    EXPECT_EQ(video::VideoReader::open(folder.path() / "tracks.mp4")->count(), 60);
+    for (const auto& [name, content] : contentsOf(folder.path())) EXPECT_TRUE(name.find("capture") == std::string::npos && name[0] != '.') << name;
+}
+
+TEST_F(TrueDepthScanProcessTest, AFailureLeavesTheScanAsItWas) {
+    fs::create_directories(folder.path() / "optimized_poses");
+    for (const char* earlier : {"export_refined.obj", "optimized_poses/frame_00000.json"}) ASSERT_TRUE(writeFile(folder.path() / earlier, "earlier"));
+    for (const float when : {0.05f, 0.3f, 0.5f, 0.7f, 0.9f}) {
+        auto handle = std::make_shared<Job>();
+        const Job job([=](float fraction) { if (fraction >= when) handle->cancel(); });
+        *handle = job;
+        failsWithoutTrace("Cancelled", job);
+        *handle = Job();
+    }
+    process.args.mode = MVMode::Merging;
+    failsWithoutTrace("merge");
+    process.args = {};
+    process.args.max_offsets = 0;
+    failsWithoutTrace("offset");
+    process.args = {};
+    process.args.max_radius_factor = 0.002f;   // as if the camera had moved too fast
+    failsWithoutTrace("moved too fast");
+    for (int i = 0; i < 60; ++i) {
+        char name[30];
+        std::snprintf(name, sizeof name, "calib_%05d.json", i);
+        auto calibration = nlohmann::json::parse(*readFile(folder.path() / name));
+        calibration["intrinsic_matrix_reference_dimensions"] = {0, 0};
+        ASSERT_TRUE(writeFile(folder.path() / name, calibration.dump()));
+    }
+    failsWithoutTrace("reference");
+}
+
+TEST_F(TrueDepthScanProcessTest, IncompleteFramesAreNamed) {
+    fs::remove(folder.path() / "depth_00013.png");
+    ASSERT_TRUE(writeFile(folder.path() / "frame_00020.jpg", "no picture"));
+    std::string told;
+    process.args.should_run_mv_icp = false;
+    const auto made = process.run(*scan, Job({}, [&](const std::string& sentence) { told += sentence; }));
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_EQ(told, "2 of 60 frames are incomplete and left out: 00013 00020");
+    EXPECT_FALSE(fs::exists(folder.path() / "optimized_poses/frame_00013.json"));
+    EXPECT_TRUE(fs::exists(folder.path() / "optimized_poses/frame_00014.json"));
+}
