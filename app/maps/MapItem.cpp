@@ -166,7 +166,7 @@ void MapItem::geometryChange(const QRectF& now, const QRectF& before) {
 
 void MapItem::itemChange(ItemChange change, const ItemChangeData& data) {
     QQuickPaintedItem::itemChange(change, data);
-    if (change == ItemDevicePixelRatioHasChanged) Q_EMIT moved();
+    if (change == ItemDevicePixelRatioHasChanged || (change == ItemSceneChange && data.window)) Q_EMIT moved();
 }
 
 // --- the ground: drawn in the background, larger than the view, so that it can be moved meanwhile ---
@@ -255,7 +255,7 @@ void MapItem::arrange() {
     groups_.clear();
     // Pins closer than this would hide each other. Counted on the map, in whole steps of the zoom, groups stay together
     // while it moves.
-    const double cells = 256 * std::exp2(std::ceil(camera_.zoom)) / 12;
+    const double cells = 256 * std::exp2(std::round(camera_.zoom)) / 24;
     std::unordered_map<int64_t, std::vector<int>> known;   // groups by the cell of their first pin
     for (size_t i = 0; i < places_.size(); ++i) {
         marks_[i] = {.tip = camera_.toView(places_[i])};
@@ -276,8 +276,9 @@ void MapItem::arrange() {
         groups_[size_t(joined)].push_back(int(i));
     }
     for (size_t group = 0; group < groups_.size(); ++group) {
-        const std::vector<int>& pins = groups_[group];
+        std::vector<int>& pins = groups_[group];
         if (pins.size() == 1) continue;
+        std::stable_sort(pins.begin(), pins.end(), [&](int a, int b) { return places_[size_t(a)].x() < places_[size_t(b)].x(); });
         const double count = double(pins.size()), step = std::min(34., 110 / (count - 1));
         for (size_t i = 0; i < pins.size(); ++i) {
             Mark& mark = marks_[size_t(pins[i])];
