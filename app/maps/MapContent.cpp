@@ -50,6 +50,7 @@ QRectF MapContent::area() const {
     std::vector<QPointF> places;
     for (const MapPin& pin : pins_) places.push_back(MapCamera::onMap(pin.latitude, pin.longitude));
     if (!picture.isEmpty()) places.insert(places.end(), {picture.topLeft(), picture.bottomRight()});
+    places.insert(places.end(), route_.begin(), route_.end());
     if (places.empty()) return {};
 
     // The shortest way around the earth: it leaves out the widest gap between neighbours.

@@ -73,6 +73,7 @@ void MapItem::setContent(MapContent* content) {
         for (const MapPin& pin : content_->pins()) places_.push_back(MapCamera::onMap(pin.latitude, pin.longitude));
         if (const QImage& picture = content_->picture().image; picture_.empty() || picture_.front().cacheKey() != picture.cacheKey()) picture_ = {picture};
         fanned_.clear();
+        if (untouched_) changeCamera(overview());   // a route may lead out of view
         Q_EMIT moved();
     };
     if (content) {

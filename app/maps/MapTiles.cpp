@@ -6,6 +6,7 @@
 #include "platform/net/Http.h"
 #include "platform/preferences/Folders.h"
 #include "platform/queues/BackgroundQueue.h"
+#include "platform/queues/MainQueue.h"
 
 #include <QBuffer>
 #include <QCoreApplication>
@@ -25,6 +26,7 @@ namespace {
 constexpr uint64_t mostOnDisk = 100'000'000;
 constexpr auto freshness = std::chrono::hours(24 * 30);
 constexpr int atOnce = 4;
+constexpr double longest = 30;        // seconds for one tile: a server may trickle on for ever
 constexpr qint64 patience = 30'000;   // ms until a tile that failed is asked for again
 
 fs::path folder() { return cacheFolder() / "map-tiles"; }
@@ -37,6 +39,11 @@ std::string addressOf(std::string pattern, int zoom, int x, int y) {
     for (const auto& [name, value] : {std::pair("{z}", zoom), {"{x}", x}, {"{y}", y}})
         if (const size_t at = pattern.find(name); at != std::string::npos) pattern.replace(at, 3, std::to_string(value));
     return pattern;
+}
+
+/// Without all three, one picture would stand for the whole earth.
+bool namesTiles(const std::string& pattern) {
+    return pattern.find("{z}") != std::string::npos && pattern.find("{x}") != std::string::npos && pattern.find("{y}") != std::string::npos;
 }
 
 QImage pictureIn(const std::string& bytes) {
@@ -83,7 +90,9 @@ Result<std::string> keptTile(const std::string& address, bool evenOld) {
 }
 
 Result<std::string> fetchedTile(const std::string& address, const Job& job) {
-    auto answer = net::send({.address = address, .silence = 15, .largestAnswer = 2 << 20}, job);
+    const Job timed({}, {}, [job, until = monotonicTime() + longest] { return job.cancelled() || monotonicTime() > until; });
+    auto answer = net::send({.address = address, .silence = 15, .largestAnswer = 2 << 20}, timed);
+    if (!answer && !job.cancelled() && timed.cancelled()) answer = Failure{"The map's server is too slow"};
     Failure failure{answer ? "The map's server answers with status " + std::to_string(answer->status) : answer.reason()};
     if (answer && answer->ok()) {
         if (!pictureIn(answer->body).isNull()) {
@@ -106,6 +115,7 @@ SerialQueue& lane(int number) {
 Result<std::string> MapTiles::read(int zoom, int x, int y, const Job& job) {
     const std::string pattern = AppSettings::mapTileAddress.get();
     if (pattern.empty()) return Failure{"No \"mapTileAddress\" is set"};
+    if (!namesTiles(pattern)) return Failure{"\"mapTileAddress\" must hold {z}, {x} and {y}"};
     const std::string address = addressOf(pattern, zoom, x, y);
     if (auto kept = keptTile(address, false)) return kept;
     return fetchedTile(address, job);
@@ -117,7 +127,7 @@ std::vector<MapTile> MapTiles::cover(const MapCamera& camera) {
         tiles_.clear();
     }
     wanted_.clear();
-    if (address_.empty()) return {};
+    if (!namesTiles(address_)) return {};
     if (!clock_.isValid()) clock_.start(), lately_.start();
 
     const int zoom = std::clamp(int(std::lround(camera.zoom)), 0, largestZoom), side = 1 << zoom;

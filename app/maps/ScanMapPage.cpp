@@ -7,6 +7,7 @@
 #include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
+#include "platform/queues/MainQueue.h"
 
 #include <Eigen/LU>
 #include <algorithm>
@@ -62,14 +63,20 @@ json tilesAround(const ScanOnEarth& found, const Job& job) {
     const int left = int((area.left() - around) * side), top = int((area.top() - around) * side);
     const int right = std::min(int((area.right() + around) * side), left + most - 1), bottom = std::min(int((area.bottom() + around) * side), top + most - 1);
     int missing = 0;   // one after the other: a server that is down isn't waited for each time
+    std::string trouble;
+    const Job timed({}, {}, [job, until = monotonicTime() + 20] { return job.cancelled() || monotonicTime() > until; });
     for (int y = top; y <= bottom; ++y)
-        for (int x = left; x <= right && missing < 3 && !job.cancelled(); ++x) {
-            const auto bytes = MapTiles::read(zoom, x, y, job.separate());
+        for (int x = left; x <= right && missing < 3 && !timed.cancelled(); ++x) {
+            const auto bytes = MapTiles::read(zoom, x, y, timed.separate());
             missing = bytes ? 0 : missing + 1;
-            if (!bytes) continue;
+            if (!bytes) {
+                trouble = timed.cancelled() ? "The map's server is too slow" : bytes.reason();
+                continue;
+            }
             tiles.push_back({{"z", zoom}, {"x", x}, {"y", y},
                              {"picture", std::string(bytes->starts_with("\x89PNG") ? "data:image/png;base64," : "data:image/jpeg;base64,") + base64(*bytes)}});
         }
+    if (tiles.empty() && !trouble.empty() && !job.cancelled()) job.note("The page has a grid in place of the map's pictures: " + trouble);
     return tiles;
 }
 

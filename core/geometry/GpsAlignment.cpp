@@ -70,7 +70,7 @@ bool ecef_to_geodetic(const Vector3d& ecef, GeodeticPosition& position) {
 }
 
 bool isGpsFix(const GeodeticPosition& position, double horizontalAccuracy) {
-    return std::abs(position.latitude) <= 90 && std::abs(position.longitude) <= 180 && std::isfinite(position.height) && horizontalAccuracy >= 0;
+    return std::abs(position.latitude) <= 90 && std::abs(position.longitude) <= 180 && std::abs(position.height) < 100'000 && horizontalAccuracy >= 0;
 }
 
 GeodeticPosition meanPosition(const std::vector<GeodeticPosition>& places) {

@@ -12,6 +12,9 @@ void locate(const Arguments& arguments) {
     const auto found = ScanOnEarth::find(*scan);
     if (!found) throw CommandError(oneLine(found.reason()));
     const std::string page = arguments.text("out");
+    std::error_code none;
+    if (std::filesystem::is_regular_file(page, none) && extensionOf(page) != ".html")   // a scan's own record, say
+        throw CommandError("\"" + page + "\" is there already and no page: name a file that ends in .html");
     if (!page.empty())
         orThrow(writeWhereNamed(page, [&](const std::filesystem::path& path) { return writeScanMapPage(*scan, *found, path, terminalJob("Map")); }));
 

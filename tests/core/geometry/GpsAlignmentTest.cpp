@@ -131,6 +131,8 @@ TEST(GpsAlignment, WhatIsNoFixDoesNotCount) {
     };
     for (const auto& [latitude, longitude, accuracy] : {std::tuple(10.0, 20.0, -1.0), {10.0, 20.0, 100.0}, {10.0, 20.0, std::nan("")}, {91.0, 20.0, 4.0}, {10.0, 200.0, 4.0}, {std::nan(""), 20.0, 4.0}})
         add(latitude, longitude, accuracy);
+    add(10, 20, 4), frames.back().camera.altitude = 1e300;
+    add(10, 20, 4), frames.back().camera.altitude = -7e6;
     add(0, 179.99999, 4);
     EXPECT_FALSE(fitToFixes(frames));
     add(0, -179.99999, 6);   // over the date line
@@ -138,7 +140,7 @@ TEST(GpsAlignment, WhatIsNoFixDoesNotCount) {
     ASSERT_TRUE(found);
     EXPECT_FALSE(found->isDirectionCertain);   // two fixes fit any path
     EXPECT_DOUBLE_EQ(found->meanAccuracy, 5);
-    EXPECT_NEAR(std::abs(found->locate({7.5, 0, 0}).longitude), 180, 1e-5);
+    EXPECT_NEAR(std::abs(found->locate({9.5, 0, 0}).longitude), 180, 1e-5);
 }
 
 TEST(GpsAlignment, WithoutFixesNothingIsWritten) {
