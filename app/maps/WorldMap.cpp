@@ -42,6 +42,14 @@ std::vector<QPointF> clipped(std::vector<QPointF> ring, const QRectF& box) {
                        [=](QPointF a, QPointF b) { return QPointF(a.x() + (b.x() - a.x()) * (y - a.y()) / (b.y() - a.y()), y); });
     return ring;
 }
+
+/// Asia's ring crosses 180°: its places there lie beyond the map's side instead of on the other one. Antarctica's goes around
+/// the earth and is closed along the map's lower end.
+void goOnPast180(std::vector<QPointF>& places) {
+    for (size_t i = 1; i < places.size(); ++i) places[i].rx() -= std::round(places[i].x() - places[i - 1].x());
+    const double first = places.front().x(), last = places.back().x();
+    if (std::abs(last - first) > 0.5) places.insert(places.end(), {{last, 1}, {first, 1}});
+}
 }
 
 const WorldMap& WorldMap::get() {
@@ -76,6 +84,7 @@ WorldMap::WorldMap(const QByteArray& packed) : content_(packed) {
     int64_t x = 0, y = 0;
     for (auto* shapes : {&land_, &borders_}) for (Shape& shape : *shapes) {
         read(shape.points, x, y);
+        goOnPast180(shape.points);
         QPointF low = shape.points.front(), high = low;
         for (const QPointF& point : shape.points) {
             low = {std::min(low.x(), point.x()), std::min(low.y(), point.y())};
@@ -105,7 +114,7 @@ void WorldMap::drawLand(QPainter& painter, const MapCamera& camera, bool dark) c
 
     QPainterPath ground, lines;
     ground.setFillRule(Qt::OddEvenFill);
-    for (double turn = std::floor(shown.left()); turn < shown.right(); ++turn) {   // the earth repeats to the sides
+    for (double turn = std::floor(shown.left()) - 1; turn < shown.right() + 1; ++turn) {   // the earth repeats to the sides
         const QPointF origin = QPointF(turn, 0) - shown.topLeft();
         std::vector<QPointF> points;
         auto inView = [&](const Shape& shape) {

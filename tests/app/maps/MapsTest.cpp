@@ -5,6 +5,7 @@
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
 #include "app/maps/MapItem.h"
+#include "app/maps/WorldMap.h"
 #include "app/storage/AppSettings.h"
 #include "app/viewer/MeshViewController.h"
 #include "platform/preferences/Folders.h"
@@ -157,4 +158,22 @@ TEST_F(MapsTest, TilesComeFromTheServerAndThenFromTheDisk) {
     open();   // the server has gone
     EXPECT_TRUE(isTile());
     EXPECT_FALSE(MapTiles::read(3, 1, 1)) << "never fetched";
+}
+
+TEST_F(MapsTest, AnAddressWithoutPlacesIsNotAsked) {
+    StandIn server;
+    useTiles(server.address + "/tiles/fine/3/1/1.png");
+    EXPECT_FALSE(MapTiles::read(3, 1, 1));
+    EXPECT_TRUE(server.requests().empty());
+}
+
+TEST(WorldMap, LandGoesOnPast180Degrees) {
+    const auto colorAt = [](double latitude, double longitude) {
+        const MapCamera camera{.middle = MapCamera::onMap(latitude, longitude), .zoom = 5, .size = {60, 60}};
+        return WorldMap::get().draw(camera, {}, false, 1).pixelColor(30, 30).name();
+    };
+    const QString land = colorAt(67, 100), water = colorAt(72, -150);
+    EXPECT_NE(land, water);
+    for (const auto& [latitude, longitude] : {std::pair(67.0, 60.0), {67.5, 179.0}, {67.0, -178.0}, {-82.0, 0.0}, {50.0, 100.0}}) EXPECT_EQ(colorAt(latitude, longitude), land) << latitude << " " << longitude;
+    for (const auto& [latitude, longitude] : {std::pair(67.0, 0.0), {67.0, -25.0}, {0.0, -150.0}}) EXPECT_EQ(colorAt(latitude, longitude), water) << latitude << " " << longitude;
 }
