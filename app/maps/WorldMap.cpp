@@ -178,7 +178,7 @@ void WorldMap::drawTowns(QPainter& painter, const MapCamera& camera, const std::
     std::vector<QRectF> taken;
     for (size_t i = 0; i < places_.size() && people_[i] >= fewest && taken.size() < most; ++i) {
         QPointF place = places_[i];
-        place.rx() += std::ceil(shown.left() - place.x());
+        place.rx() -= std::round(place.x() - shown.center().x());   // where the earth is shown twice, in the middle, as the pins
         if (!shown.contains(place)) continue;
         if (std::any_of(tiles.begin(), tiles.end(), [&](const MapTile& tile) { return tile.area.contains(place); })) continue;
         const QPointF point = (place - shown.topLeft()) * camera.worldWidth();
