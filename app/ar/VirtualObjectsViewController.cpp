@@ -65,6 +65,7 @@ void VirtualObjectsViewController::disappear() {
 void VirtualObjectsViewController::setWindowShown(bool shown) {
     if (std::exchange(windowShown_, shown) == shown) return;
     if (session_) shown ? session_->endInterruption() : session_->interrupt();
+    if (shown && ended_) showObjects();   // there is no frame left to find the place by
     followScreen();
 }
 
@@ -99,6 +100,7 @@ bool VirtualObjectsViewController::isMoving() const {
 void VirtualObjectsViewController::openSensor() {
     work("sensor", [sensor = sensor_, steering = steering_] { return sensor.open(steering); }, [this](Result<std::unique_ptr<ar::FrameSource>> source) {
         if (!source) return sessionDidFail(source.reason());
+        unloadObjects();   // what was placed in an earlier session meanwhile
         session_ = std::make_unique<ar::Session>(std::move(*source));
         session_->setKeepsPace(keepsPace_);
         session_->setObserver(this);
@@ -158,6 +160,7 @@ void VirtualObjectsViewController::tick() {
 void VirtualObjectsViewController::takeFrame() {
     if (session_->next()) return;
     ended_ = true;
+    showObjects();
     if (const std::string reason = session_->failure(); !reason.empty()) sessionDidFail(reason);
 }
 
@@ -235,6 +238,10 @@ void VirtualObjectsViewController::setCoaching(bool coaching) {
 void VirtualObjectsViewController::trackingChanged(const ar::Frame& frame) {
     status_.displayText(StatusViewController::trackingStateText(frame.tracking, frame.limit));
     if (frame.tracking != Tracking::Normal) return status_.reportTrackingState(frame.tracking, frame.limit, 3);
+    showObjects();
+}
+
+void VirtualObjectsViewController::showObjects() {
     status_.dropQueuedMessage(MessageType::trackingStateEscalation);
     for (const ObjectPtr& object : virtualObjectLoader.loadedObjects()) object->setHidden(false);
 }
@@ -262,7 +269,6 @@ void VirtualObjectsViewController::showSessionError(const QString& title, const 
         {.text = "Close", .run = answer([](auto& screen) { Shell::get().dismiss(screen.layer()); }), .role = Action::Cancel},
         {.text = "Restart Session", .run = answer([](auto& screen) {
             screen.unloadObjects();   // their places are gone
-            if (screen.session_) screen.runFreshTracking();
-            else screen.openSensor();
+            screen.openSensor();
         })}});
 }

@@ -103,6 +103,7 @@ private:
     void trackingChanged(const ar::Frame& frame) override;
     void interrupted() override;
 
+    void showObjects();                  ///< that an interruption hid
     void unloadObjects();
     void showLoading(bool loading);
     void objectLoaded(const ObjectPtr& object, const Result<void>& loaded);

@@ -68,7 +68,9 @@ void VirtualObjectsViewController::cannotPlace(const ObjectPtr& object) {
 
 std::shared_ptr<ar::TrackedRaycast> VirtualObjectsViewController::startTrackedPlacement(const ObjectPtr& object, const ar::RaycastQuery& query,
                                                                                         const std::optional<ar::RaycastResult>& initial) {
-    if (initial) place(*object, *initial);
+    // It stands there at once: the surface may be out of sight by the next frame, and after a replay's end none comes.
+    if (initial) applyRaycastResult({*initial}, *object);
+    else if (ended_) applyRaycastResult(session_->raycast(query), *object);
     return session_->trackedRaycast(query, [this, object = std::weak_ptr(object)](const std::vector<ar::RaycastResult>& results) {
         if (const ObjectPtr placed = object.lock()) applyRaycastResult(results, *placed);
     });

@@ -1,6 +1,7 @@
 #include "app/ar/VirtualObjectsViewController.h"
 
 #include "app/library/ScansViewController.h"
+#include "app/recording/SampleScan.h"
 #include "app/shell/Form.h"
 #include "core/base/OutputFile.h"
 #include "platform/ar/SimulatedScene.h"
@@ -39,9 +40,11 @@ protected:
         Shell::get().replace(new FormScreen("Nothing"));   // the live picture goes
         Screens::TearDown();
     }
-    void open(const std::string& scene) {
-        screen = new VirtualObjectsViewController({.scene = scene});
-        Shell::get().push(screen);
+    void open(const std::string& scene) { open(capture::Sensor{.scene = scene}); }
+    void open(const capture::Sensor& sensor, bool keepsPace = true) {
+        screen = new VirtualObjectsViewController(sensor);
+        screen->setKeepsPace(keepsPace);
+        Shell::get().present(screen, Layer::FullScreen);
         settle();
     }
     template <class Condition>
@@ -119,6 +122,12 @@ TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     EXPECT_NEAR(std::remainder(object->yawAngle() - yaw, 2 * M_PI), -M_PI / 4, 0.02);
     EXPECT_LT(gap(*object, "room"), 0.01f);   // it doesn't sink
 
+    const float size = object->turntable()->scale();
+    const QPoint over = middleOf(*object);
+    QWheelEvent wheel(over, window().quick()->mapToGlobal(over), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(window().quick(), &wheel);
+    EXPECT_NEAR(object->turntable()->scale(), 1.1f * size, 0.01f * size);
+
     QTest::mouseClick(window().quick(), Qt::LeftButton, {}, {300, 700});
     frames(5);
     const Vector3f sent = screen->sceneView.projectPoint(object->worldPosition());
@@ -143,6 +152,30 @@ TEST_F(Placing, ARestartOrTheEndMayComeWhileAnObjectLoads) {
     screen->selection()->pick(0);
     Shell::get().replace(new ScansViewController);
     settle();
+}
+
+TEST_F(Placing, AReplayThatHasEndedStillTakesObjects) {
+    const auto sample = saveBlock("Block")->url.parent_path() / "sample";
+    ASSERT_TRUE(SampleScan::small().write(sample));
+    open({.scene = {}, .replay = sample}, false);
+    while (screen->session()->next()) {}
+    QTest::qWait(500);   // the screen learns of it
+    const auto object = VirtualObjectSelectionViewController::freshCopy(*screen->availableObjects()[0]);
+    screen->virtualObjectLoader.beginLoading(object, [](const auto&, const auto&) {});
+    object->raycast = screen->startTrackedPlacement(object, {.origin = {0, 1, 0}, .direction = {0, -1, 0}}, ar::RaycastResult());
+    ASSERT_TRUE(object->scene());
+    screen->setWindowShown(false);
+    EXPECT_TRUE(object->isHidden());
+    screen->setWindowShown(true);
+    EXPECT_FALSE(object->isHidden());
+
+    std::filesystem::remove_all(sample);
+    screen->restartSession();
+    waitFor([] { return Shell::get().dialog() != nullptr; });
+    ASSERT_TRUE(SampleScan::small().write(sample));   // it is back
+    Shell::get().choose(1);
+    waitFor([&] { return screen->currentFrame() && !screen->blurred() && screen->currentFrame()->time < 0.5; });
+    EXPECT_FALSE(Shell::get().dialog());
 }
 
 TEST_F(Placing, AModelThatIsGoneIsTold) {
