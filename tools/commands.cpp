@@ -8,7 +8,7 @@ extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, s
 extern const Command textureCommand, processCommand, mvicpCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
 extern const Command cropCommand, transformCommand;
-extern const Command linesCommand;
+extern const Command linesCommand, floorPlanCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
 extern const Command footCommand;
@@ -46,6 +46,7 @@ const std::vector<Command>& commands() {
         cloudCommand,
         uploadCommand,
         linesCommand,
+        floorPlanCommand,
         viewCommand,
         mapCommand,
         screenCommand,
