@@ -38,6 +38,10 @@ const std::vector<MeshActionDefinition>& meshActions() {
          .run = [](Viewer& viewer) { viewer.findLines(false); }, .offered = hasFrames},
         {.section = "Measure", .displayName = "Line Detection - merge", .thumbName = "line-segment", .toolDetail = "The same, one line for each edge",
          .run = [](Viewer& viewer) { viewer.findLines(true); }, .offered = hasFrames},
+        {.section = "Measure", .displayName = "Auto Floor Plan", .thumbName = "blueprint", .toolDetail = "A service finds the walls of a room",
+         .run = [](Viewer& viewer) { viewer.autoFloorPlan(); }, .offered = hasMesh},
+        {.section = "Measure", .displayName = "Hide Floor Plan", .thumbName = "eye-slash", .toolDetail = "Back to the model alone",
+         .run = [](Viewer& viewer) { viewer.removeFloorPlan(); }, .offered = [](const Viewer& viewer) { return viewer.floorPlanNode() != nullptr; }},
 
         {.section = "Capture", .displayName = "Scan Images", .thumbName = "images", .toolDetail = "The photos of this scan",
          .run = [](Viewer& viewer) { viewer.openScanImages(); }, .offered = hasFrames},

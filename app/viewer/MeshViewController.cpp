@@ -177,6 +177,7 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
         wireframe_ = false;
         pictures_ = 0;
         removeFoot();   // the new model may lie elsewhere
+        removeFloorPlan();
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
@@ -254,7 +255,7 @@ void MeshViewController::show(std::shared_ptr<Model> model) {
     groundNode_->setRenderingOrder(model_->ground.renderingOrder);
     sceneView.scene->root->addChild(groundNode_);
     sceneView.scene->root->addChild(modelNode_);
-    if (footNode_) modelNode_->setOpacity(0.5f);
+    if (footNode_ || floorPlanNode_) modelNode_->setOpacity(floorPlanNode_ ? 0.2f : 0.5f);
     if (lineNodes_) lineNodes_->setTransform(shownFromCaptured());
     applyVizMode();
 }

@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 
+struct FloorPlan;
 struct RightFoot;
 struct ScanMove;
 
@@ -132,6 +133,12 @@ public:
     void findLines(bool merge);
     const view3d::NodePtr& lineNodes() const { return lineNodes_; }   ///< a child for every line; null before the first run
 
+    // --- the floor plan (FloorPlanRun.cpp) ---
+    /// Has a service find the walls, and draws them on the floor of the model that they shine through.
+    void autoFloorPlan();
+    void removeFloorPlan();
+    const view3d::NodePtr& floorPlanNode() const { return floorPlanNode_; }   ///< walls, then corners; null without a plan
+
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
     void startMeasuring();
@@ -183,6 +190,7 @@ private:
     void save();
     void showFoot(RightFoot foot);
     void removeFoot();
+    void showFloorPlanGraph(const FloorPlan& plan);
     void showMeasureTool(const Eigen::Vector3f& start, const Eigen::Vector3f& end);
 
     std::shared_ptr<Scan> currentScan_;
@@ -201,6 +209,6 @@ private:
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
-    view3d::NodePtr footNode_;
+    view3d::NodePtr footNode_, floorPlanNode_;
     std::optional<LineSegmentMeasurement> currentMeasure_;   ///< the foot's, among the others
 };

@@ -12,7 +12,7 @@
 // A rule with "times": 1 holds for that many requests.
 //
 // A service is a file beside this one. It exports `settings(address)` and `routes`: "METHOD /path/:name" to a function
-// that gets the request ({path, query, headers, body, parts, names, address}) and returns {status, headers, body};
+// that gets the request ({path, query, headers, body, parts, names, address, folder}) and returns {status, headers, body};
 // a `body` that is neither text nor bytes is sent as JSON.
 import { createServer } from 'node:http';
 import { createWriteStream, mkdirSync, readFileSync, readdirSync, writeFileSync, closeSync, openSync, readSync, statSync } from 'node:fs';
@@ -108,7 +108,7 @@ const server = createServer(async (request, response) => {
   let answer = { status: 404, body: 'There is nothing here' };
   for (const route of routes) {
     const match = route.method === request.method && route.pattern.exec(url.pathname);
-    if (match) answer = await route.answer({ ...kept, address, names: match.groups ?? {}, body: () => readFileSync(body, 'utf8') });
+    if (match) answer = await route.answer({ ...kept, address, folder, names: match.groups ?? {}, body: () => readFileSync(body, 'utf8') });
     if (match) break;
   }
   answer = { status: 200, headers: {}, ...answer, ...rule };

@@ -1,0 +1,72 @@
+#include "tests/app/viewer/OpenedScan.h"
+#include "tests/support/StandIn.h"
+
+#include "platform/preferences/Preferences.h"
+
+#include <QtTest>
+
+namespace {
+class FloorPlanRunTest : public OpenedScan {
+protected:
+    void SetUp() override {
+        OpenedScan::SetUp();
+        choose(server.address + "/floor-plans");
+    }
+    void TearDown() override {
+        choose("");
+        OpenedScan::TearDown();
+    }
+    static void choose(const std::string& address) { Preferences::standard().overrideForThisRun("floorPlanAddress", address); }
+    void start() {
+        click("more");
+        click("tool-Auto Floor Plan");
+    }
+    void finish() {
+        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+        settle();
+    }
+    StandIn server;
+};
+}
+
+TEST_F(FloorPlanRunTest, DrawsTheWallsUntilTheyAreHidden) {
+    start();
+    finish();
+    const view3d::NodePtr first = viewer->floorPlanNode();
+    ASSERT_TRUE(first) << (has("alert-message") ? text("alert-message").toStdString() : "");
+    EXPECT_EQ(first->children().size(), 8u) << "four walls and four corners";
+    EXPECT_LT(viewer->modelNode()->opacity(), 0.5f);
+
+    server.rules({{"POST /floor-plans/upload", {{"status", 500}}}});
+    start();
+    EXPECT_FALSE(first->parent()) << "the drawing of the last run goes before the next";
+    finish();
+    EXPECT_EQ(text("alert-message"), "Upload failed");
+    click("alert-OK");
+    EXPECT_EQ(viewer->modelNode()->opacity(), 1);
+
+    server.rules(nlohmann::json::object());
+    start();
+    finish();
+    click("more");
+    click("tool-Hide Floor Plan");
+    EXPECT_FALSE(viewer->floorPlanNode());
+    EXPECT_EQ(viewer->modelNode()->opacity(), 1);
+}
+
+TEST_F(FloorPlanRunTest, EndsWhenCancelledAndSendsNothingWithoutAnAddress) {
+    server.rules({{"POST /floor-plans/upload", {{"silent", true}}}});
+    start();
+    EXPECT_TRUE(QTest::qWaitFor([] { return Shell::get().hud() && Shell::get().hud()->title == "Uploading"; }, 60000));
+    Shell::get().hud()->cancel();
+    finish();
+    EXPECT_FALSE(has("alert-message"));
+    EXPECT_EQ(server.requests().size(), 1u);
+
+    choose("");
+    start();
+    settle();
+    EXPECT_EQ(text("alert-message"), "The setting \"floorPlanAddress\" is empty");
+    EXPECT_FALSE(Shell::get().hud());
+    EXPECT_EQ(server.requests().size(), 1u);
+}
