@@ -8,7 +8,6 @@
 #include "core/base/Pixels.h"
 #include "core/exporters/MeshToCloud.h"
 #include "core/geometry/ObjText.h"
-#include "core/meshing/FloorPlanImages.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -81,10 +80,6 @@ void run() {
         std::printf("%-14s %7.2f s %7.0f MB/s\n", extension, time, double(fs::file_size(file)) / 1e6 / time);
         fs::remove(file);
     }
-    const ColorCloud room(cloud.begin(), cloud.begin() + 1'000'000);
-    SimpleCloud plan;
-    if (saveCloud(room, out / "plan.ply", {}, {}) && plan.loadCloud(out / "plan.ply"))
-        std::printf("%-14s %7.3f s a million points\n", "floor plan", seconds([&] { (void)writePng(out / "plan.png", drawFloorPlanImages(plan).density); }, 5));
     std::printf("%-14s %7.2f s\n", "thin to 10 cm", seconds([&] { thinned(cloud, 0.1f); }));
 }
 }
