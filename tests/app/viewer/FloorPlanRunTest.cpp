@@ -57,7 +57,8 @@ TEST_F(FloorPlanRunTest, DrawsTheWallsUntilTheyAreHidden) {
 TEST_F(FloorPlanRunTest, EndsWhenCancelledAndSendsNothingWithoutAnAddress) {
     server.rules({{"POST /floor-plans/upload", {{"silent", true}}}});
     start();
-    EXPECT_TRUE(QTest::qWaitFor([] { return Shell::get().hud() && Shell::get().hud()->title == "Uploading"; }, 60000));
+    EXPECT_TRUE(QTest::qWaitFor([this] { return std::filesystem::exists(server.folder() / "0001.json"); }, 60000));
+    EXPECT_EQ(Shell::get().hud()->title, "Uploading");
     Shell::get().hud()->cancel();
     finish();
     EXPECT_FALSE(has("alert-message"));
