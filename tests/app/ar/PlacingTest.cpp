@@ -105,7 +105,7 @@ TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     const auto object = objects()[0];
     const QPoint at = middleOf(*object), foot = [&] { const Vector3f p = screen->sceneView.projectPoint(object->worldPosition()); return QPoint(int(p.x()), int(p.y())); }();
 
-    drag(at, at + QPoint(-120, 40));
+    drag(at, at + QPoint(-120, 200));   // onto the table, which is level all around
     frames(5);
     const Vector3f dragged = screen->sceneView.projectPoint(object->worldPosition());
     EXPECT_NEAR(dragged.x(), float(foot.x()) - 120, 45);   // less what it took to begin
