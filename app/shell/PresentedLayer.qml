@@ -10,6 +10,19 @@ Cover {
     readonly property bool whole: style === Layer.FullScreen || style === Layer.Form && Theme.compact
     duration: 280
 
+    // A modal popup takes the wheel from all others, even from those above it.
+    property int above: 0
+    modal: above === 0
+    Connections {
+        target: Shell
+        function onPresented(other) {
+            if (other === cover.layer) return
+            ++cover.above
+            other.dismissed.connect(() => --cover.above)
+            other.returned.connect(() => ++cover.above)
+        }
+    }
+
     onClosed: if (!layer?.kept) destroy()
     // A sheet follows the finger on its grip and on the dimmed ground; far or fast enough down closes it.
     function pull(by) {

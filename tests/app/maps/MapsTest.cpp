@@ -103,7 +103,7 @@ TEST_F(MapsTest, WithoutPlacesThereIsNoMap) {
 TEST_F(MapsTest, MovesUnderHands) {
     scanAt("Suva", -18.14, 178.44);
     scanAt("Apia", -13.83, -171.76);
-    Shell::get().push(new ScansViewController);
+    Shell::get().present(new ScansViewController, Layer::FullScreen);   // as from the capture
     settle();
     click("map-mode");
     EXPECT_GT(map()->camera().zoom, 5) << "the two lie on both sides of the date line";
@@ -117,6 +117,10 @@ TEST_F(MapsTest, MovesUnderHands) {
     touch({{0, at + QPoint(20, 80)}, {1, at + QPoint(420, 80)}});
     touch({});
     EXPECT_NEAR(map()->camera().zoom, first.zoom + 1, 0.01);
+    QWheelEvent wheel(at, window().quick()->mapToGlobal(at), {}, {0, 240}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(window().quick(), &wheel);
+    EXPECT_NEAR(map()->camera().zoom, first.zoom + 2, 0.01);
+    press(Qt::Key_Minus);
     press(Qt::Key_Minus);
     EXPECT_NEAR(map()->camera().zoom, first.zoom, 0.01);
     click("fit-all");
