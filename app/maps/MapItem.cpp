@@ -313,6 +313,7 @@ void MapItem::drawPins(QPainter& painter) {
         const Mark& mark = marks_[size_t(pin)];
         if (near.contains(mark.tip)) painter.drawImage(QPointF((mark.tip - QPointF(48, 48)).toPoint()), pinImage(mark.lean, pin == chosen, scale));
     };
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform, false);   // a plain copy is 50 times as fast
     std::vector<bool> later(marks_.size());   // what lies above the others
     for (int pin : fanned_) later[size_t(pin)] = true;
     if (chosen >= 0) later[size_t(chosen)] = true;
