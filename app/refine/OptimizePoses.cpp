@@ -33,7 +33,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTexturedModel()) {
         auto read = readObj(*mesh);
         if (!read || !read->mesh.numFaces()) return Failure{"The scan has no other readable mesh than the textured one"};
-        outdated = {"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+        outdated = texturedModelFiles();
         shown = std::move(read->mesh);
     }
     const std::string output = run->folder() / folderName;

@@ -102,7 +102,9 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
     if (!read) return read.failure();
     SaveAnchorReturnInfo info;
     info.numVerts = read->mesh.numVertices(), info.numFaces = read->mesh.numFaces(), info.success = 1;
-    auto finished = run->finish(scan, {"export.obj"}, {"export_refined.obj", "textured_output.obj", "textured_output.mtl", "textured_output.jpg"}, [&](ScanInfo& record) {
+    std::vector<std::string> outdated = texturedModelFiles();
+    outdated.push_back("export_refined.obj");
+    auto finished = run->finish(scan, {"export.obj"}, outdated, [&](ScanInfo& record) {
         record.numVertices = record.numVertices_orig = int64_t(info.numVerts);
         record.numFaces = record.numFaces_orig = int64_t(info.numFaces);
         record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;

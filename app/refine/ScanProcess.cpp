@@ -76,6 +76,8 @@ Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool ref
 /// What a run made for the scan, relative to its folder.
 std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
     std::vector<std::string> made;
+    for (const TexturePicture& picture : texturePictures)
+        if (present(folder / picture.file)) made.push_back(picture.file);
     for (const char* name : {"export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj", "optimized_poses", "tracks.mp4"})
         if (present(folder / name)) made.push_back(name);
     // Photographs from a video never replace captured ones.
@@ -151,7 +153,10 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& wholeJob) c
     const bool refined = present(run->folder() / "export_refined.obj"), textured = present(run->folder() / "textured_output.obj");
     if (!refined && !textured) return Failure{"Processing made no model"};
     const bool shown = textured || !scan.hasTexturedModel();  // the record counts the best model
-    auto finished = run->finish(scan, madeIn(run->folder(), scan.url), {}, [&](ScanInfo& record) {
+    std::vector<std::string> outdated;   // those pictures fit only their own texture
+    for (const TexturePicture& picture : texturePictures)
+        if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);
+    auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
         if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
         if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
         if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;
@@ -204,6 +209,7 @@ Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs
     if (AppUI::isPhone()) options |= tex::TEXTURING_PHONE_BUDGET;
     if (AppSettings::localSeamLeveling.get()) options |= tex::TEXTURING_LOCAL_SEAM_LEVELING;
     if (AppSettings::gammaCorrection.get()) options |= tex::TEXTURING_GAMMA_CORRECTION;
+    if (diagnose) options |= tex::TEXTURING_DIAGNOSE;
     return step("Texturing", job, [&] { return texture_mesh(*input, framesFolder(scan), scan.url, folder, options, job); });
 }
 

@@ -65,6 +65,7 @@ struct RefineScanProcess final : ScanProcess {
 /// Textures the mesh from the photographs, as well as they allow.
 struct TextureScanProcess final : ScanProcess {
     bool useRefinedMeshIfAvailable = false;
+    bool diagnose = false;       ///< also draws how the texture comes about: `texturePictures`
     std::filesystem::path mesh;  ///< another than the scan's own
 
     TextureScanProcess() { title = "Texture Scan"; }

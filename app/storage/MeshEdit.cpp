@@ -25,7 +25,7 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
     if (job.cancelled()) return Failure{"Cancelled"};
     if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};
     // A textured model without its picture would be shown still.
-    auto finished = run->finish(scan, {"export_refined.obj"}, {"textured_output.obj", "textured_output.mtl", "textured_output.jpg"}, [&](ScanInfo& record) {
+    auto finished = run->finish(scan, {"export_refined.obj"}, texturedModelFiles(), [&](ScanInfo& record) {
         record.numVertices = int64_t(info.numVerts);
         record.numFaces = int64_t(info.numFaces);
         record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
@@ -37,7 +37,11 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
 
 // --- going back ---
 
-static const std::vector<std::string> texturedFiles{"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+std::vector<std::string> texturedModelFiles() {
+    std::vector<std::string> files{"textured_output.obj", "textured_output.mtl", "textured_output.jpg"};
+    for (const TexturePicture& picture : texturePictures) files.push_back(picture.file);
+    return files;
+}
 
 static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, const char* nothingLeft) {
     auto run = ScanRun::begin(scan);
@@ -59,11 +63,11 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
 }
 
 Result<void> Scan::revertToOriginalMesh() {
-    std::vector<std::string> outdated = texturedFiles;
+    std::vector<std::string> outdated = texturedModelFiles();
     outdated.push_back("export_refined.obj");
     return removeModels(*this, outdated, "The scan has no captured mesh to go back to");
 }
 
-Result<void> Scan::deleteTexturedMesh() { return removeModels(*this, texturedFiles, "The textured model is the only one of this scan"); }
+Result<void> Scan::deleteTexturedMesh() { return removeModels(*this, texturedModelFiles(), "The textured model is the only one of this scan"); }
 
 Result<void> Scan::deleteRefinedMesh() { return removeModels(*this, {"export_refined.obj"}, "The refined mesh is the only model of this scan"); }

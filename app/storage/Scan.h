@@ -24,6 +24,16 @@ struct GeoLocation {
 /// A change of the record lasts once `saveScanInfo` has written it:
 ///     if (scan.scanInfo) scan.scanInfo->title = "Chair";
 ///     scan.saveScanInfo();
+/// Pictures in the texture's layout that tell how it came about. They go with their texture.
+struct TexturePicture {
+    const char *file, *title, *name;   ///< in the viewer, and on the command line
+};
+inline constexpr TexturePicture texturePictures[] = {{"chart_idx_texture.jpg", "Charts", "charts"},
+                                                     {"cam_idx_texture.jpg", "Cameras", "cameras"},
+                                                     {"cam_counts_texture.jpg", "Counts", "counts"}};
+/// All files of a scan's textured model.
+std::vector<std::string> texturedModelFiles();
+
 class Scan {
 public:
     const std::filesystem::path url;

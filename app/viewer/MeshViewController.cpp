@@ -40,6 +40,8 @@ static QString text(const std::string& utf8) { return QString::fromStdString(utf
 /// The model that is shown, made off the main thread.
 struct MeshViewController::Model : ModelFile {
     ModelTypeToLoad type;
+    TexturePtr diagnosis = {};            ///< the picture of how the texture came about that was shown last
+    int diagnosisMode = -1;
     DrawItem ground;
 };
 
@@ -151,7 +153,7 @@ MeshViewController::Loaded MeshViewController::load(const Scan& scan, ModelTypeT
         read->geometry->prepareHits();
         DrawItem caster;
         caster.geometry = read->geometry;
-        loaded.model = std::make_shared<Model>(Model{std::move(*read), type, {}});
+        loaded.model = std::make_shared<Model>(Model{std::move(*read), type, {}, {}, {}});
         loaded.model->ground = ground(caster.geometry->bounds(), {&caster}, {});
         loaded.version = version;
         break;
@@ -284,12 +286,22 @@ QVariantList MeshViewController::modes() const {
     add("Untextured", int(MeshVizMode::untextured));
     add("Normals", int(MeshVizMode::normals));
     if (!cloud_) add("Wireframe", wireframeMode);
+    std::error_code error;
+    for (size_t i = 0; i < std::size(texturePictures) && model_->type == TexturedModel; ++i)
+        if (fs::exists(currentScan_->url / texturePictures[i].file, error)) add(texturePictures[i].title, int(MeshVizMode::chartIndex) + int(i));
     return list;
 }
 
 int MeshViewController::mode() const { return wireframe_ ? wireframeMode : int(vizMode_); }
 
 void MeshViewController::setMode(int mode) {
+    const int diagnosis = mode - int(MeshVizMode::chartIndex);
+    if (diagnosis >= 0 && diagnosis < int(std::size(texturePictures)) && model_->diagnosisMode != mode)
+        return work("", [file = currentScan_->url / texturePictures[diagnosis].file] { return readTexture(file); }, [this, model = model_, mode](Result<TexturePtr> read) {
+            if (!read) return Shell::get().alert("Alert", text(read.reason()));
+            model->diagnosis = *read, model->diagnosisMode = mode;
+            if (model == model_) setMode(mode);
+        });
     wireframe_ = mode == wireframeMode;
     if (!wireframe_) vizMode_ = MeshVizMode(mode);
     applyVizMode();
@@ -298,7 +310,7 @@ void MeshViewController::setMode(int mode) {
 
 void MeshViewController::applyVizMode() {
     if (!modelNode_) return;
-    ::applyVizMode(vizMode_, *modelNode_, *sceneView.pointOfView, model_->texture);
+    ::applyVizMode(vizMode_, *modelNode_, *sceneView.pointOfView, vizMode_ > MeshVizMode::normals ? model_->diagnosis : model_->texture);
     if (wireframe_) applyWireframe(vizMode_, *modelNode_);
 }
 

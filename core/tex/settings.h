@@ -9,6 +9,7 @@ enum Option : uint32_t {
     TEXTURING_PHONE_BUDGET = 0x1,           ///< keeps to the memory and texture size of a phone
     TEXTURING_LOCAL_SEAM_LEVELING = 0x100,  ///< blends the colours along the seams as well
     TEXTURING_GAMMA_CORRECTION = 0x10000,   ///< evens out and blends linear light
+    TEXTURING_DIAGNOSE = 0x10,              ///< also draws how the texture came about, see `Diagnosis`
     TEXTURING_TRUE_DEPTH = 0x1000000,       ///< photographs at full size, occluders from 5 mm on instead of 4 cm
 };
 

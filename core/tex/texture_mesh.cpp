@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/tex/data_costs.h"
+#include "core/tex/diagnosis.h"
 #include "core/tex/photographs.h"
 #include "core/tex/seam_leveling.h"
 #include "core/tex/textured_model.h"
@@ -58,11 +59,13 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     timer.measure("Build adjacency graph");
     reportOrStop(job, 0.06f);
 
+    Diagnosis diagnosis;
     {
         SparseTable costs = compute_data_costs(mesh, views, settings, job.part(0.06f, 0.21f));
         tell_left_out(frames, size_t(std::count_if(views.begin(), views.end(), [](const TextureView& view) { return view.damaged(); })), job);
         timer.measure("Calculating data costs");
         reportOrStop(job, 0.21f);
+        if (options & TEXTURING_DIAGNOSE) diagnosis.remember(costs);
         view_selection(costs, graph, job.part(0.21f, 0.8f));
         timer.measure("Running MRF optimization");
         reportOrStop(job, 0.8f);
@@ -81,9 +84,14 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     reportOrStop(job, 0.888f);
     projections = {};
 
+    if (options & TEXTURING_DIAGNOSE) diagnosis.remember(patches);
     TextureAtlas atlas = generate_texture_atlas(std::move(patches), settings, job.part(0.888f, 0.908f));
     timer.measure("Generating texture atlases");
     reportOrStop(job, 0.908f);
+    if (options & TEXTURING_DIAGNOSE) {
+        if (auto drawn = diagnosis.write(atlas, out_dir); !drawn) throw std::runtime_error(drawn.reason());
+        timer.measure("Drawing how it came about");
+    }
     bool grey = std::none_of(views.begin(), views.end(), [](const TextureView& view) { return view.has_colour(); });
     TexturedModel model = assemble_model(mesh, std::move(atlas), grey);
     timer.measure("Building OBJ model");

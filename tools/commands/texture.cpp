@@ -11,6 +11,7 @@
 namespace {
 std::unique_ptr<ScanProcess> processFor(const Scan& scan, const Arguments& arguments) {
     const bool quick = arguments.has("quick"), preview = arguments.has("preview");
+    if ((quick || preview) && arguments.has("diagnose")) throw UsageError("--diagnose is for the full texture");
     if (quick && preview) throw UsageError("Choose --quick or --preview");
     if (quick || preview) {
         auto process = std::make_unique<QuickTextureScanProcess>();
@@ -20,6 +21,7 @@ std::unique_ptr<ScanProcess> processFor(const Scan& scan, const Arguments& argum
         return process;
     }
     auto process = std::make_unique<TextureScanProcess>();
+    process->diagnose = arguments.has("diagnose");
     process->useRefinedMeshIfAvailable = true;
     process->mesh = arguments.text("mesh");
     if (process->mesh.empty() && AppSettings::allowTexturingEditedModels.get() && scan.hasTexturedModel())
@@ -44,5 +46,6 @@ extern const Command textureCommand{
     "texture", "SCAN", "colours the mesh of a scan from its photographs",
     {{"quick", "", "within seconds, a photograph for every face"},
      {"preview", "", "within seconds, one colour for every face"},
+     {"diagnose", "", "also draws which patch, photograph and how many photographs colour a face; see view --mode charts"},
      {"mesh", "FILE", "another OBJ file than the scan's best mesh"}},
     texture};

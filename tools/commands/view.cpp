@@ -7,6 +7,7 @@
 #include "tools/ProjectArgument.h"
 #include "tools/ScanArgument.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 
@@ -50,8 +51,10 @@ void view(const Arguments& arguments) {
             width < 16 || height < 16 || width > 8192 || height > 8192)
             throw UsageError("--size is WIDTHxHEIGHT, 16 to 8192 each");
     const std::string mode = arguments.text("mode"), from = arguments.text("from", "best");
-    if (!mode.empty() && mode != "textured" && mode != "untextured" && mode != "normals" && mode != "wireframe")
-        throw UsageError("--mode is textured, untextured, normals or wireframe");
+    const auto diagnosis = std::find_if(std::begin(texturePictures), std::end(texturePictures), [&](const TexturePicture& one) { return one.name == mode; });
+    const bool diagnosed = diagnosis != std::end(texturePictures);
+    if (!mode.empty() && mode != "textured" && mode != "untextured" && mode != "normals" && mode != "wireframe" && !diagnosed)
+        throw UsageError("--mode is textured, untextured, normals, wireframe, charts, cameras or counts");
     if (from != "front" && from != "top" && from != "left" && from != "best") throw UsageError("--from is front, top, left or best");
 
     const auto write = [&](const Pixels8& picture) {
@@ -66,7 +69,12 @@ void view(const Arguments& arguments) {
     const auto start = std::chrono::steady_clock::now();
     auto seconds = [&] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
     Renderer::shared();   // starts while the file loads
-    const Model model = load(arguments.words[0]);
+    Model model = load(arguments.words[0]);
+    if (diagnosed) {
+        const fs::path file = fs::is_regular_file(arguments.words[0], error) ? fs::path() : openModel(arguments.words[0])->url / diagnosis->file;
+        if (!model.texture || !fs::exists(file, error)) throw CommandError("There is no such picture; texture SCAN --diagnose draws it");
+        model.texture = orFail(readTexture(file));
+    }
     if (!model.notice.empty()) std::fprintf(stderr, "%s\n", model.notice.c_str());
     const bool colored = model.colored();
     if (mode == "textured" && !colored) throw CommandError("\"" + arguments.words[0] + "\" has no texture and no colours");
@@ -77,7 +85,8 @@ void view(const Arguments& arguments) {
     auto node = std::make_shared<Node>("model");
     node->setGeometry(model.geometry);
     const MeshVizMode shown = mode == "normals" ? MeshVizMode::normals : mode == "untextured" || mode == "wireframe" || !colored ? MeshVizMode::untextured : MeshVizMode::textured;
-    applyVizMode(shown, *node, *view.pointOfView, model.texture);
+    if (diagnosed) applyVizMode(MeshVizMode::chartIndex, *node, *view.pointOfView, model.texture);
+    else applyVizMode(shown, *node, *view.pointOfView, model.texture);
     if (mode == "wireframe") applyWireframe(shown, *node);
     view.scene->root->addChild(node);
 
@@ -106,6 +115,6 @@ const Command viewCommand{
     "view", "SCAN|PROJECT|FILE", "Draws a scan, a project, an OBJ or a PLY file as a picture",
     {{"png", "FILE", "the picture to write"},
      {"size", "WxH", "its size in pixels, 1280x960 if not given"},
-     {"mode", "MODE", "textured, untextured, normals or wireframe"},
+     {"mode", "MODE", "textured, untextured, normals or wireframe; after texture --diagnose charts, cameras or counts"},
      {"from", "SIDE", "front, top, left or best"}},
     view};
