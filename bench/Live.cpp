@@ -27,7 +27,10 @@ public:
     std::shared_ptr<Scan> saved;
     ViewController controller{std::make_unique<ar::Session>(ar::noSource()), *this};
     LiveSession session{controller};
-    LiveSession& live() override { return session; }
+    void setViewer(Viewer viewer) override { controller.renderer.setViewer(std::move(viewer)); }
+    void setViewport(ImageSize size) override { controller.renderer.viewport = size; }
+    ar::FramePtr currentFrame() const override { return controller.session->currentFrame(); }
+    ar::Steering& steering() override { return session.steering(); }
     QString view() const override { return {}; }
     void showAlert(const std::string&, const std::string& message, const std::vector<AlertAction>&) override { std::printf("  %s\n", message.c_str()); }
     void scanSaved(const std::shared_ptr<Scan>& scan) override { saved = scan; }
