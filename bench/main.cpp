@@ -17,6 +17,7 @@ extern const Benchmark meshFiles;
 extern const Benchmark multiViewIcp;
 extern const Benchmark objectMask;
 extern const Benchmark photoPoses;
+extern const Benchmark pointsToMesh;
 extern const Benchmark poses;
 extern const Benchmark projectScreens;
 extern const Benchmark refusion;
@@ -38,6 +39,7 @@ const std::vector<Benchmark>& benchmarks() {
         matchingFeatures,
         meshFiles,
         objectMask,
+        pointsToMesh,
         poses,
         projectScreens,
         photoPoses,

@@ -20,7 +20,10 @@ using Tree = mvicp::KDTreeVectorOfVectorsAdaptor<Vector3d>;
 
 namespace {
 constexpr double grid = 0.006;            // metres between the points that the reconstruction gets
-constexpr double smoothing = 0.07;        // radius in which they are evened out
+constexpr double smoothing = 0.07;        // the widest radius in which they are evened out, where they lie far apart
+constexpr size_t enough = 30;             // neighbours to even out a point; more would round off small things
+constexpr double alike = 0.7;             // cosine between normals of the same side: a thin wall has two
+constexpr double margin = 1.1;            // of the reconstruction's cube around the points
 constexpr size_t fewest = 50;             // points; the library can't cope with a handful
 constexpr double farthest = 0.03;         // from the points: what lies beyond was never seen
 
@@ -28,9 +31,8 @@ struct Plane {
     Vector3d middle, normal;
 };
 
-/// The plane through the points around `point`, near ones counting more. `found` is working memory.
-Plane planeAround(const Vector3d& point, const std::vector<Vector3d>& points, const Tree& tree, double radius, Tree::Found& found) {
-    tree.within(point, radius * radius, found);
+/// The plane through some points within `radius`, near ones counting more.
+Plane planeThrough(const Tree::Found& found, const std::vector<Vector3d>& points, double radius) {
     auto weight = [&](double squaredDistance) { return std::exp(-squaredDistance / (radius * radius)); };
     Vector3d middle = Vector3d::Zero();
     double weights = 0;
@@ -43,15 +45,22 @@ Plane planeAround(const Vector3d& point, const std::vector<Vector3d>& points, co
     return {middle, solver.eigenvectors().col(0).normalized()};
 }
 
-/// Moves every point onto the plane of its surroundings.
-std::vector<Vector3d> evenedOut(const std::vector<Vector3d>& points) {
+/// Moves every point onto the plane of its neighbours on the same side of the surface.
+std::vector<Vector3d> evenedOut(const std::vector<Vector3d>& points, const std::vector<Vector3d>& normals) {
     const Tree tree(points);
-    std::vector<Vector3d> moved(points.size());
+    std::vector<Vector3d> moved = points;
     parallelRanges(points.size(), 256, [&](size_t begin, size_t end) {
         Tree::Found found;
         for (size_t i = begin; i < end; ++i) {
-            const Plane plane = planeAround(points[i], points, tree, smoothing, found);
-            moved[i] = found.size() < 3 ? points[i] : Vector3d(points[i] - plane.normal.dot(points[i] - plane.middle) * plane.normal);
+            double radius = 2 * grid;
+            for (;; radius = std::min(1.5 * radius, smoothing)) {
+                tree.within(points[i], radius * radius, found);
+                std::erase_if(found, [&](const auto& neighbour) { return normals[neighbour.first].dot(normals[i]) < alike; });
+                if (found.size() >= enough || radius == smoothing) break;
+            }
+            if (found.size() < 3) continue;
+            const Plane plane = planeThrough(found, points, radius);
+            moved[i] -= plane.normal.dot(points[i] - plane.middle) * plane.normal;
         }
     });
     return moved;
@@ -78,7 +87,9 @@ void estimateCloudNormals(PlyContent& cloud, const std::vector<Vector3d>& camera
     parallelRanges(points.size(), 256, [&](size_t begin, size_t end) {
         Tree::Found found;
         for (size_t i = begin; i < end; ++i) {
-            normals[i] = planeAround(points[i], points, tree, cameras.empty() ? reach : nearReach, found).normal;
+            const double radius = cameras.empty() ? reach : nearReach;
+            tree.within(points[i], radius * radius, found);
+            normals[i] = planeThrough(found, points, radius).normal;
             double facing = 0;   // the nearest cameras count nearly alone: others may look at the back
             for (const Vector3d& camera : cameras) facing += normals[i].dot(camera - points[i]) / std::pow((camera - points[i]).squaredNorm(), 4);
             if (facing < 0) normals[i] *= -1;
@@ -121,15 +132,23 @@ Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job
     all.normals_ = cloud.normals;
     all.RemoveNonFinitePoints();
     if (all.points_.empty()) return Failure{"The cloud holds no points"};
-    const auto points = all.VoxelDownSample(grid);
+    auto points = all.VoxelDownSample(grid);
+    // Where both sides of something thin met, the normals cancel out.
+    std::vector<size_t> clear;
+    for (size_t i = 0; i < points->normals_.size(); ++i)
+        if (points->normals_[i].squaredNorm() > 0.01) clear.push_back(i);
+    points = points->SelectByIndex(clear);
     if (points->points_.size() < fewest) return Failure{"The cloud holds too few points for a surface"};
     points->NormalizeNormals();
     logLine("begin moving least squares");
-    points->points_ = evenedOut(points->points_);
+    points->points_ = evenedOut(points->points_, points->normals_);
     if (!job.report(0.2f)) return Failure{"Cancelled"};
 
     logLine("begin poisson reconstruction");
-    const auto surface = std::get<0>(open3d::geometry::TriangleMesh::CreateFromPointCloudPoisson(*points, 10, 0, 1.1f, false, 1));
+    // Finer cells than the points can fill change nothing but the time, which triples with each level.
+    const double width = margin * (points->GetMaxBound() - points->GetMinBound()).maxCoeff();
+    const auto depth = size_t(std::clamp(std::ceil(std::log2(width / (grid / 2))), 5., 10.));
+    const auto surface = std::get<0>(open3d::geometry::TriangleMesh::CreateFromPointCloudPoisson(*points, depth, 0, float(margin), false, 1));
     if (!job.report(0.85f)) return Failure{"Cancelled"};
     const std::vector<Vector3d>& corners = surface->vertices_;
     const Tree tree(points->points_);

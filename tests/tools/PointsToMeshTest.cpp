@@ -4,6 +4,7 @@
 #include "core/geometry/PlyFile.h"
 #include "core/meshing/CloudToMesh.h"
 #include "platform/ar/SimulatedScene.h"
+#include "platform/scene/Shapes.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -54,6 +55,14 @@ TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
     const auto [middle, most] = errorsOf(home.path() / "mesh.obj");
     EXPECT_LT(middle, 0.003f);
     EXPECT_LT(most, 0.03f);
+    // Thin and hollow things keep their shape: nearly every point has the mesh close by, looking the same way.
+    const auto surface = view3d::meshGeometry(readObj(home.path() / "mesh.obj")->mesh);
+    size_t near = 0;
+    for (size_t i = 0; i < cloud.points.size(); ++i) {
+        const Eigen::Vector3f point = cloud.points[i].cast<float>(), normal = cloud.normals[i].cast<float>();
+        near += surface->hit({point + 0.005f * normal, -normal}, false, 0.01f).has_value();
+    }
+    EXPECT_GT(double(near) / double(cloud.points.size()), 0.9);
 
     auto right = [&](const std::vector<Eigen::Vector3d>& cameras) {
         PlyContent bare = cloud;
