@@ -34,7 +34,25 @@ Result<Pixels8> colourOf(const FrameData& frame, int width, int height) {
     return resized(*colour, width, height);
 }
 
-Result<std::shared_ptr<RGBDImage>> rgbdOf(const FrameData& frame, const Pixels16& depth, bool intensity, float maxDepth) {
+/// Each depth becomes the mean of those around it that lie on the same surface. Still in millimetres.
+PixelsF withoutNoise(const Pixels16& depth) {
+    constexpr int sameSurface = 8;   // millimetres
+    PixelsF smooth(depth.width, depth.height);
+    for (int y = 0; y < depth.height; ++y)
+        for (int x = 0; x < depth.width; ++x) {
+            const int own = depth.at(x, y);
+            if (!own) continue;
+            int sum = 0, count = 0;
+            for (int v = std::max(y - 1, 0); v <= std::min(y + 1, depth.height - 1); ++v)
+                for (int u = std::max(x - 1, 0); u <= std::min(x + 1, depth.width - 1); ++u)
+                    if (const int other = depth.at(u, v); std::abs(other - own) <= sameSurface) sum += other, ++count;
+            smooth.at(x, y) = float(sum) / float(count);
+        }
+    return smooth;
+}
+
+template <class Depth>
+Result<std::shared_ptr<RGBDImage>> rgbdOf(const FrameData& frame, const Depth& depth, bool intensity, float maxDepth) {
     auto colour = colourOf(frame, depth.width, depth.height);
     if (!colour) return colour.failure();
     return RGBDImage::CreateFromColorAndDepth(image_from(*colour), image_from(depth), unitsPerMetre, maxDepth, intensity);
@@ -72,11 +90,12 @@ Result<std::shared_ptr<PointCloud>> load_cloud(const FrameData& frame, const Clo
     if (options.worldCoordinates) cameraFromTarget = frame.camera.imagePose.cast<double>().inverse();
     std::shared_ptr<PointCloud> cloud;
     if (options.colour) {
-        auto rgbd = rgbdOf(frame, *depth, false, options.maxDepth);
+        auto rgbd = options.smooth ? rgbdOf(frame, withoutNoise(*depth), false, options.maxDepth) : rgbdOf(frame, *depth, false, options.maxDepth);
         if (!rgbd) return rgbd.failure();
         cloud = PointCloud::CreateFromRGBDImage(**rgbd, intrinsic, cameraFromTarget);
     } else {
-        cloud = PointCloud::CreateFromDepthImage(image_from(*depth), intrinsic, cameraFromTarget, unitsPerMetre, options.maxDepth);
+        const Image image = options.smooth ? image_from(withoutNoise(*depth)) : image_from(*depth);
+        cloud = PointCloud::CreateFromDepthImage(*image.ConvertDepthToFloatImage(unitsPerMetre, options.maxDepth), intrinsic, cameraFromTarget);
     }
     if (options.normals) cloud->EstimateNormals(open3d::geometry::KDTreeSearchParamHybrid(options.normalRadius, 30));
     return cloud;

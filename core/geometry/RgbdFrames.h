@@ -25,6 +25,7 @@ struct CloudOptions {
     bool colour = false;               ///< black without a photograph
     bool resizeDepthToImage = false;   ///< a point for every pixel of the photograph
     bool filterDepthEdges = false;
+    bool smooth = false;               ///< takes most of the noise out of the depth, for clouds that are laid onto each other
     float maxDepth = 5;                ///< metres
     float normalRadius = 0.1f;         ///< metres
 };

@@ -125,7 +125,7 @@ Result<CaptureFrames> load_frames(const fs::path& scan, const fs::path& folder, 
 }
 
 std::shared_ptr<open3d::geometry::PointCloud> loadCameraCloud(const FrameData& frame, float maxDepth, double voxel) {
-    const auto cloud = load_cloud(frame, {.worldCoordinates = false, .colour = true, .filterDepthEdges = true, .maxDepth = maxDepth});
+    const auto cloud = load_cloud(frame, {.worldCoordinates = false, .colour = true, .filterDepthEdges = true, .smooth = true, .maxDepth = maxDepth});
     if (!cloud) {
         logLine("[mvicp] " + cloud.reason());
         return std::make_shared<open3d::geometry::PointCloud>();

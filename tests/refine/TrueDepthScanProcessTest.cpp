@@ -79,7 +79,7 @@ TEST_F(TrueDepthScanProcessTest, DirectionsAloneBecomeAModelThatIsTheSameEachTim
     process.observer = &watcher;
     auto made = process.run(*scan);
     ASSERT_TRUE(made) << made.reason();
-    EXPECT_LT(placeError(), 0.0015);
+    EXPECT_LT(placeError(), 0.0003);
     EXPECT_TRUE(scan->hasTexturedModel());
     EXPECT_EQ(Scan::init(folder.path())->scanInfo->numFaces, int64_t(made->numFaces));
     EXPECT_GE(watcher.shown, 60u + 30u);

@@ -52,6 +52,25 @@ TEST(RgbdFrames, PointsLieOnTheTrueSurface) {
     EXPECT_FALSE(load_intrinsic(none, false));
 }
 
+TEST(RgbdFrames, SmoothDepthLiesCloserToTheSurface) {
+    const TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("foot");
+    sample.frames = 1;
+    sample.sensor.offset = ar::SimulatedSensor::Offset::None, sample.sensor.depthNoise = 1;
+    sample.sensor.depthWidth = 640, sample.sensor.depthHeight = 480;
+    ASSERT_TRUE(sample.write(folder.path() / "scan"));
+    const auto scene = ar::SimulatedScene::named("foot", sample.light);
+    const FrameData frame = LoadAll(folder.path() / "scan")[0];
+    for (const bool colour : {false, true}) {
+        double off[2] = {};
+        for (const bool smooth : {false, true}) {
+            const auto cloud = load_cloud(frame, {.minConfidence = 2, .colour = colour, .smooth = smooth}).value();
+            for (const Eigen::Vector3d& point : cloud->points_) off[smooth] += std::abs(double(scene->distance(point.cast<float>()))) / double(cloud->points_.size());
+        }
+        EXPECT_LT(off[1], 0.65 * off[0]);
+    }
+}
+
 TEST(RgbdFrames, OnlyStepsThatRiseToTheRightLoseTheirDepth) {
     for (bool rises : {false, true}) {
         Pixels16 depth(20, 12);
