@@ -6,13 +6,18 @@
 #include "core/base/Parallel.h"
 #include "core/geometry/Camera2.h"
 #include "core/geometry/MatrixCoding.h"
+#include "core/video/VideoFile.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 
 namespace fs = std::filesystem;
 
 namespace {
+constexpr int picturesPerSecond = 4;
+constexpr int atOnce = 32;   // a video's pictures wait for their turn
+
 /// The front camera tells its direction in axes of its own: the way back of what `ReadCalibrationJson` does.
 Eigen::Matrix3f frontCameraRotation(const Eigen::Matrix4f& worldFromCamera) {
     const Eigen::Matrix4f r = flipCameraAxes(worldFromCamera);
@@ -31,10 +36,10 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
     ar::SimulatedSensor::Options options = sensor;
     options.offset = ar::SimulatedSensor::Offset::None;
     const ar::SimulatedSensor camera(world, options);
-    const fs::path small = folder / "images_resized";
+    const fs::path small = folder / "images_resized", deepest = asVideo ? folder : small;
     std::error_code error;
-    fs::create_directories(small, error);
-    if (error) return Failure{"Can't make the folder \"" + small.string() + "\": " + error.message()};
+    fs::create_directories(deepest, error);
+    if (error) return Failure{"Can't make the folder \"" + deepest.string() + "\": " + error.message()};
 
     std::mutex mutex;
     std::string reason;
@@ -43,20 +48,43 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
         std::lock_guard lock(mutex);
         if (!written && reason.empty()) reason = written.reason();
     };
-    parallelFor(size_t(std::max(frames, 0)), [&](size_t i) {
-        if (job.cancelled()) return;
+    // Writes all of a frame but its photograph, which it returns.
+    auto writeFrame = [&](int i) {
         const Eigen::Matrix4f pose = truePose(double(i));
-        check(writeJson(folder / frameFileName("calib", int64_t(i), "json"), {
+        check(writeJson(folder / frameFileName("calib", i, "json"), {
             {"intrinsic_matrix", toArray(camera.intrinsics())},
             {"intrinsic_matrix_reference_dimensions", {options.width, options.height}},
             {"rotation_matrix", toArray(frontCameraRotation(driftedFromTrue(double(i)) * pose))},
         }));
-        check(writeDepthImage(folder, int64_t(i), camera.depth(pose, uint32_t(i)).metres));
-        const Pixels8 photograph = camera.colour(pose, uint32_t(i));
-        check(writeFrameImage(folder, int64_t(i), photograph));
-        check(writeJpeg(small / frameFileName("frame", int64_t(i), "jpg"), resized(photograph, options.depthWidth, options.depthHeight)));
-        job.report(0.99f * float(++done) / float(frames));
-    });
+        check(writeDepthImage(folder, i, camera.depth(pose, uint32_t(i)).metres));
+        return camera.colour(pose, uint32_t(i));
+    };
+    std::optional<video::VideoWriter> video;
+    if (asVideo) {
+        auto created = video::VideoWriter::create(folder / "frames.mp4", options.width, options.height, picturesPerSecond);
+        if (created) video = std::move(*created);
+        else check(created.failure());
+    }
+    for (int begin = 0; begin < frames && reason.empty() && !job.cancelled(); begin += atOnce) {
+        std::vector<Pixels8> photographs(size_t(std::min(atOnce, frames - begin)));
+        parallelFor(photographs.size(), [&](size_t n) {
+            if (job.cancelled()) return;
+            const int i = begin + int(n);
+            Pixels8 photograph = writeFrame(i);
+            if (!video) {
+                check(writeFrameImage(folder, i, photograph));
+                check(writeJpeg(small / frameFileName("frame", i, "jpg"), resized(photograph, options.depthWidth, options.depthHeight)));
+            } else {
+                if (i == 0) check(writeThumbnail(folder, photograph));
+                photographs[n] = std::move(photograph);
+            }
+            job.report(0.99f * float(++done) / float(frames));
+        });
+        if (!video || job.cancelled()) continue;
+        for (const Pixels8& photograph : photographs) check(video->add(photograph));
+    }
+    if (video && reason.empty() && !job.cancelled()) check(video->finish());
+    video.reset();   // with what it wrote aside
     if (job.cancelled()) check(Failure{"Cancelled"});
 
     if (const auto scan = Scan::init(folder); scan && reason.empty()) {
@@ -74,6 +102,6 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
         for (const auto& [name, extension] : {std::pair{"calib", "json"}, {"depth", "png"}, {"frame", "jpg"}}) fs::remove(folder / frameFileName(name, i, extension), error);
         fs::remove(small / frameFileName("frame", i, "jpg"), error);
     }
-    for (const char* name : {"info.json", "thumb_00000.jpg", "images_resized", ""}) fs::remove(folder / name, error);   // folders only when nothing else is in them
+    for (const char* name : {"info.json", "thumb_00000.jpg", "frames.mp4", "images_resized", ""}) fs::remove(folder / name, error);   // folders only when nothing else is in them
     return Failure{reason};
 }

@@ -19,6 +19,7 @@ struct SampleScan {
     ar::SimulatedScene::Light light = ar::SimulatedScene::Light::Soft;
     /// The offset that fades out is the one that the default re-fusion takes off in full.
     ar::SimulatedSensor::Options sensor{.offset = ar::SimulatedSensor::Offset::Fading};
+    bool asVideo = false;             ///< the front camera's photographs lie in "frames.mp4" alone
     bool gps = false;                 ///< the setting "tagGpsDuringScan"
     ar::Receiver receiver = {};
     float meshSpacing = 0.045f;

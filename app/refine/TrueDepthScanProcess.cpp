@@ -2,7 +2,7 @@
 
 #include "core/mvicp/Pipeline.h"
 
-double TrueDepthScanProcess::estimatedDuration(const ScanSize& scan) const { return 10 + 0.3 * double(scan.frameImages); }
+double TrueDepthScanProcess::estimatedDuration(const ScanSize& scan) const { return 10 + 0.3 * double(std::max(scan.frameImages, scan.depthImages)); }
 
 bool TrueDepthScanProcess::canProcess(const ScanSize&) const { return true; }
 

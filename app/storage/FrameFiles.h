@@ -12,6 +12,9 @@
 /// when the device was held in portrait.
 Result<void> writeFrameImage(const std::filesystem::path& folder, int64_t index, const Pixels8& image, bool portrait = false);
 
+/// "thumb_00000.jpg", a quarter as wide.
+Result<void> writeThumbnail(const std::filesystem::path& folder, const Pixels8& image, bool portrait = false);
+
 /// "depth_00000.png" in millimetres.
 Result<void> writeDepthImage(const std::filesystem::path& folder, int64_t index, const PixelsF& metres);
 

@@ -57,19 +57,26 @@ Result<fs::path> convert_video(const fs::path& scan, const std::vector<std::stri
         if (const auto size = depth.width ? Result<ImageSize>(depth) : readImageSize(scan / ("depth_" + number + ".png"))) depth = *size;
     }
     if (!depth.width) return Failure{"None of the scan's depth images can be read"};
+    // Only their order tells whose pictures they are: with one too few or too many, others would get a wrong one.
+    const int count = int(names.size());
+    int next = 0;
+    if (video->count() == count + 1) {
+        const auto first = video->picture(0);
+        if (!first) return first.failure();
+        if (beginsBlack(*first)) logLine(" ..skipping first frame "), next = 1;
+    }
+    if (video->count() - next != count) return Failure{"The video \"frames.mp4\" has " + std::to_string(video->count()) + " pictures for " + std::to_string(count) + " frames"};
     const fs::path small = folder / "images_resized";
     fs::create_directories(small);
 
     size_t done = 0;
-    int next = 0;
-    for (bool more = true; more && done < names.size();) {
+    while (done < names.size()) {
         std::vector<Pixels8> pictures;
         while (pictures.size() < std::min(atOnce, names.size() - done)) {
             if (job.cancelled()) return Failure{"Cancelled"};
-            auto picture = next < video->count() ? video->picture(next) : Failure{};
-            if (!(more = bool(picture))) break;
-            if (next++ == 0 && beginsBlack(*picture)) logLine(" ..skipping first frame ");
-            else pictures.push_back(std::move(*picture));
+            auto picture = video->picture(next++);
+            if (!picture) return picture.failure();
+            pictures.push_back(std::move(*picture));
         }
         std::vector<std::string> failures(pictures.size());
         parallelFor(pictures.size(), [&](size_t i) {
@@ -89,7 +96,6 @@ Result<fs::path> convert_video(const fs::path& scan, const std::vector<std::stri
         done += pictures.size();
     }
     logFormat(" Saved %5zu frames from video", done);
-    if (!done) return Failure{"The video \"frames.mp4\" is damaged"};
 
     const fs::path all = folder / "capture";
     for (const fs::path& source : {scan, folder}) link(source, all), link(source / "images_resized", all / "images_resized");

@@ -4,6 +4,7 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/mvicp/CaptureVideo.h"
+#include "core/mvicp/Centre.h"
 #include "core/mvicp/FitCheck.h"
 #include "core/mvicp/FrameRecords.h"
 #include "core/mvicp/MultiViewIcp.h"
@@ -163,7 +164,8 @@ std::vector<MatchingCloud> loadClouds(const Frames& frames, float maxDepth, Obse
     return clouds;
 }
 
-Frames settle(const Frames& frames, const MVICPArgs& args, Observer* observer, StageTimes& times, const Job& job) {
+Frames settle(const Frames& found, const MVICPArgs& args, Observer* observer, StageTimes& times, const Job& job) {
+    const Frames frames = aboutTheMiddle(found, args.max_depth);
     const Frames some = subset(frames, args.mv_max_frames);
     if (!args.should_run_mv_icp) return frames;
     return times.time("run_mvicp", [&] {
@@ -199,7 +201,7 @@ SaveAnchorReturnInfo mvicp_run_fragments(const MVICPRun& run, const Job& job) {
             coarse.translation_iters = 9, coarse.rotation_iters = 0, coarse.mv_icp_cutoff_dist = 0.085f, coarse.mv_icp_cutoff_dampen = 0.98f;
             fine.translation_iters = 5, fine.rotation_iters = 2, fine.mv_icp_cutoff_dist = 0.065f, fine.mv_icp_cutoff_dampen = 0.8f;
             const Frames settled = run_mvicp(some, coarse, {.neighbourOffsets = nearNeighbours, .maxDepth = run.args.max_depth, .voxelSize = 4 * run.args.mv_voxel_size}, observer, job.part(0.1f, 0.4f));
-            return run_mvicp(settled, fine, {.neighbourOffsets = farNeighbours, .maxDepth = run.args.max_depth, .voxelSize = run.args.mv_voxel_size}, observer, job.part(0.4f, 0.75f));
+            return run_mvicp(aboutTheMiddle(settled, run.args.max_depth), fine, {.neighbourOffsets = farNeighbours, .maxDepth = run.args.max_depth, .voxelSize = run.args.mv_voxel_size}, observer, job.part(0.4f, 0.75f));
         });
     });
 }

@@ -4,6 +4,7 @@
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
+#include "core/geometry/SimpleObjMesh.h"
 #include "core/mvicp/Observer.h"
 #include "core/video/VideoFile.h"
 #include "tests/support/FolderContents.h"
@@ -85,6 +86,11 @@ TEST_F(TrueDepthScanProcessTest, DirectionsAloneBecomeAModelThatIsTheSameEachTim
     EXPECT_GE(watcher.shown, 60u + 30u);
     EXPECT_GT(watcher.moved, 30u);
     EXPECT_TRUE(watcher.places.empty());
+    SimpleObjMesh mesh;   // where the viewer's camera looks during the run
+    ASSERT_TRUE(simple_obj_load((folder.path() / "export_refined.obj").c_str(), mesh));
+    Eigen::AlignedBox3f box;
+    for (size_t i = 0; i < mesh.positions.size(); i += 3) box.extend(Eigen::Vector3f(&mesh.positions[i]));
+    EXPECT_LT(box.center().norm(), 0.08f);
 
     const auto first = contentsOf(folder.path());
     process.observer = nullptr;
@@ -93,18 +99,14 @@ TEST_F(TrueDepthScanProcessTest, DirectionsAloneBecomeAModelThatIsTheSameEachTim
 }
 
 TEST_F(TrueDepthScanProcessTest, TheVideoStandsInForPhotographs) {
-    auto video = std::make_unique<Result<video::VideoWriter>>(video::VideoWriter::create(folder.path() / "frames.mp4", 640, 480, 30));
-    ASSERT_TRUE(*video);
-    for (int i = 0; i < 60; ++i) {
-        char name[30];
-        std::snprintf(name, sizeof name, "frame_%05d.jpg", i);
-        ASSERT_TRUE((*video)->add(*readImage(folder.path() / name)));
-        if (i != 7) fs::remove(folder.path() / name);
-    }
-    ASSERT_TRUE((*video)->finish());
-    video.reset();
-    fs::remove_all(folder.path() / "images_resized");
     const std::string kept = *readFile(folder.path() / "frame_00007.jpg");
+    fs::remove_all(folder.path());
+    SampleScan sample = smallSample();
+    sample.asVideo = true;
+    ASSERT_TRUE(sample.write(folder.path()));
+    scan = Scan::init(folder.path());
+    EXPECT_EQ(scan->numFrameImages(), 0u);
+    ASSERT_TRUE(writeFile(folder.path() / "frame_00007.jpg", kept));
 
     process.args.render_tracks_video = true;
     const auto made = process.run(*scan);
@@ -114,6 +116,12 @@ TEST_F(TrueDepthScanProcessTest, TheVideoStandsInForPhotographs) {
     EXPECT_TRUE(fs::exists(folder.path() / "frame_00059.jpg") && fs::exists(folder.path() / "images_resized/frame_00007.jpg"));
     EXPECT_EQ(video::VideoReader::open(folder.path() / "tracks.mp4")->count(), 60);
     for (const auto& [name, content] : contentsOf(folder.path())) EXPECT_TRUE(name.find("capture") == std::string::npos && name[0] != '.') << name;
+
+    // Nobody can tell which picture is left over.
+    fs::remove_all(folder.path() / "images_resized");
+    fs::remove(folder.path() / "calib_00030.json");
+    fs::remove(folder.path() / "depth_00030.png");
+    failsWithoutTrace("60 pictures for 59 frames");
 }
 
 TEST_F(TrueDepthScanProcessTest, AFailureLeavesTheScanAsItWas) {

@@ -134,6 +134,7 @@ std::filesystem::path captureFrontCamera(const Arguments& arguments) {
     for (const char* option : {"replay", "extend", "project", "as", "live", "live-png"})
         if (arguments.has(option)) throw UsageError("--" + std::string(option) + " isn't for the front camera");
     SampleScan sample = SampleScan::frontCamera(arguments.text("scene", "table"));
+    sample.asVideo = arguments.has("video");
     if (arguments.has("seconds")) sample.frames = int(std::ceil(arguments.number("seconds", 0, 0, 3600) * 4));
     std::filesystem::create_directories(documentsFolder());
     const TemporaryFolder work(documentsFolder());
@@ -159,6 +160,7 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     else if (modeName == "PointCloud") mode = ScanMode::PointCloud;
     else if (modeName == "TrueDepth") return captureFrontCamera(arguments);
     else throw UsageError("--mode is LowRes, HighRes, PointCloud or TrueDepth");
+    if (arguments.has("video")) throw UsageError("--video is for the front camera: add --mode TrueDepth");
     if ((arguments.has("extend") || arguments.text("as", "new") != "new") && mode == ScanMode::PointCloud) throw UsageError("Points can't extend a scan or find a place: choose another --mode");
     const AppCaptureMode purpose = purposeOf(arguments);
     const auto project = arguments.has("project") ? openProject(arguments.text("project")) : nullptr;
@@ -224,6 +226,7 @@ const Command captureCommand{
     {{"scene", "NAME", "room, table, corridor or foot; room if not given"},
      {"replay", "SCAN", "the frames of a saved scan with depth instead"},
      {"mode", "MODE", "LowRes for places, HighRes for objects, PointCloud, or TrueDepth (front camera, small things); LowRes if not given"},
+     {"video", "", "keeps the front camera's photographs as one video"},
      {"extend", "SCAN", "adds to an earlier scan of the same place"},
      {"project", "PROJECT", "for a project, which lists the scan then"},
      {"as", "KIND", "new, alignment (ties the project to the place) or extension (finds its place by that); new if not given"},

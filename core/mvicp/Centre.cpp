@@ -1,0 +1,50 @@
+#include "core/mvicp/Centre.h"
+
+#include "core/base/Parallel.h"
+#include "core/geometry/DepthFiles.h"
+
+#include <algorithm>
+
+namespace mvicp {
+namespace {
+constexpr size_t enoughFrames = 40;
+constexpr int grid = 32;             // pixels between the places that are looked up
+constexpr double stray = 0.05;       // the share of points on either side that doesn't count
+
+double middleOf(std::vector<float>& values) {
+    auto ranked = [&](double part) {
+        const auto place = values.begin() + std::ptrdiff_t(part * double(values.size() - 1));
+        std::nth_element(values.begin(), place, values.end());
+        return double(*place);
+    };
+    return (ranked(stray) + ranked(1 - stray)) / 2;
+}
+}
+
+std::vector<FrameData> aboutTheMiddle(std::vector<FrameData> frames, float maxDepth) {
+    const size_t step = frames.size() / enoughFrames + 1;
+    std::vector<std::vector<Eigen::Vector3f>> seen((frames.size() + step - 1) / step);
+    parallelFor(seen.size(), [&](size_t i) {
+        const FrameData& frame = frames[i * step];
+        const auto depth = readDepth(frame, 0, false);
+        if (!depth) return;
+        for (int y = grid / 2; y < depth->height; y += grid)
+            for (int x = grid / 2; x < depth->width; x += grid)
+                if (const float metres = float(depth->at(x, y)) / 1000; metres > 0 && metres <= maxDepth)
+                    seen[i].push_back(frame.camera.unproject({float(x), float(y)}, metres));
+    });
+    std::vector<float> values[3];
+    for (const auto& points : seen)
+        for (const Eigen::Vector3f& point : points)
+            for (int axis = 0; axis < 3; ++axis) values[axis].push_back(point[axis]);
+    if (values[0].empty()) return frames;
+    const Eigen::Vector3f middle = Eigen::Vector3d(middleOf(values[0]), middleOf(values[1]), middleOf(values[2])).cast<float>();
+    for (FrameData& frame : frames) {
+        Eigen::Matrix4f pose = frame.camera.imagePose;
+        pose.topRightCorner<3, 1>() -= middle;
+        frame.camera.setImagePose(pose);
+    }
+    return frames;
+}
+
+}
