@@ -10,10 +10,11 @@ Item {
     readonly property bool pressable: row.kind === FormRow.Button || row.kind === FormRow.Link
     readonly property bool wide: row.kind === FormRow.Area || Theme.compact && (row.kind === FormRow.Slider || row.kind === FormRow.Choice && row.options.length > 2)
 
+    readonly property int below: 42   // where a wide control begins
     readonly property string name: row.title.replace(/: +[0-9.]+$/, "")   // without the value
     readonly property bool centred: row.symbol !== ""
     objectName: "row-" + row.title
-    height: wide ? control.y + control.height + 12 : subtitle.visible ? subtitle.y + subtitle.height + 11 : 56
+    height: wide ? below + control.height + 12 : subtitle.visible ? subtitle.y + subtitle.height + 11 : 56
     visible: row.shown
     opacity: row.enabled ? 1 : 0.4
     enabled: row.enabled
@@ -68,7 +69,7 @@ Item {
     Loader {
         id: control
         x: view.wide ? 16 : view.width - width - 16
-        y: view.wide ? 42 : (view.height - height) / 2
+        y: view.wide ? view.below : (view.height - height) / 2
         width: view.wide ? view.width - 32 : implicitWidth
         sourceComponent: [toggle, choice, stepper, slider, field, area, null, link, label][view.row.kind]
     }

@@ -31,7 +31,7 @@ TEST(CaptureVideo, PicturesTakeTheNumbersOfTheCalibrationsAndReplaceNone) {
     const fs::path scan = home.path() / "scan", work = home.path() / "work";
     fs::create_directories(scan / "images_resized");
     // The camera began in the dark, and kept one photograph itself.
-    write(scan / "frames.mp4", {plain(0, 0, 0), plain(60, 0, 0), plain(120, 0, 0), plain(180, 0, 0)});
+    write(scan / "frames.mp4", {plain(0, 0, 0), plain(60, 0, 0), plain(120, 0, 0), plain(180, 0, 0), plain(240, 0, 0)});
     std::vector<std::string> calibrations;
     for (const char* number : {"00002", "00005", "00007", "00009"}) {
         calibrations.push_back(scan / ("calib_" + std::string(number) + ".json"));
@@ -46,7 +46,7 @@ TEST(CaptureVideo, PicturesTakeTheNumbersOfTheCalibrationsAndReplaceNone) {
     EXPECT_NEAR(redOf(*all / "frame_00002.jpg"), 60, 6);
     EXPECT_NEAR(redOf(*all / "frame_00005.jpg"), 250, 6);
     EXPECT_NEAR(redOf(*all / "frame_00007.jpg"), 180, 6);
-    EXPECT_FALSE(fs::exists(*all / "frame_00009.jpg"));   // the video was too short
+    EXPECT_NEAR(redOf(*all / "frame_00009.jpg"), 240, 6);
     EXPECT_FALSE(fs::exists(work / "frame_00005.jpg"));
     EXPECT_TRUE(fs::exists(*all / "depth_00009.png") && fs::exists(*all / "calib_00009.json"));
     const auto small = readImage(*all / "images_resized" / "frame_00005.jpg");
@@ -54,6 +54,14 @@ TEST(CaptureVideo, PicturesTakeTheNumbersOfTheCalibrationsAndReplaceNone) {
     EXPECT_EQ(small->width, 80);
     EXPECT_NEAR(small->at(40, 30, 0), 250, 6);
     EXPECT_FALSE(fs::exists(scan / "frame_00002.jpg"));
+
+    // With one picture for each frame the dark one is a frame's.
+    write(scan / "frames.mp4", {plain(0, 0, 0), plain(60, 0, 0), plain(120, 0, 0), plain(180, 0, 0)});
+    const auto dark = convert_video(scan, calibrations, home.path() / "dark", {});
+    ASSERT_TRUE(dark) << dark.reason();
+    EXPECT_NEAR(redOf(*dark / "frame_00009.jpg"), 180, 6);
+    write(scan / "frames.mp4", {plain(60, 0, 0), plain(120, 0, 0), plain(180, 0, 0)});
+    EXPECT_EQ(convert_video(scan, calibrations, home.path() / "short", {}).reason(), "The video \"frames.mp4\" has 3 pictures for 4 frames");
 
     ASSERT_TRUE(writeFile(scan / "frames.mp4", "no video"));
     EXPECT_EQ(convert_video(scan, calibrations, home.path() / "again", {}).reason(), "The video \"frames.mp4\" is damaged");
