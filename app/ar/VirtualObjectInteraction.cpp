@@ -83,12 +83,11 @@ Vector2f VirtualObjectInteraction::draggedTo() const {
 
 void VirtualObjectInteraction::settleObject(const ObjectPtr& object, const Vector2f& point) {
     viewController_.endRaycast(*object);
+    const auto query = sceneView_.raycastQuery(point, ar::RaycastTarget::EstimatedPlane, ar::RaycastAlignment::Horizontal);
+    const auto results = query && sceneView_.session ? sceneView_.session->raycast(*query) : std::vector<ar::RaycastResult>();
+    if (results.empty()) return sceneView_.reanchorObject(*object);   // nothing to stand on: it stays where it is
     object->shouldUpdateAnchor = true;
-    if (auto query = sceneView_.raycastQuery(point, ar::RaycastTarget::EstimatedPlane, ar::RaycastAlignment::Horizontal))
-        object->raycast = viewController_.startTrackedPlacement(object, *query, {});
-    if (object->raycast) return;
-    object->shouldUpdateAnchor = false;
-    sceneView_.reanchorObject(*object);
+    object->raycast = viewController_.startTrackedPlacement(object, *query, results.front());
 }
 
 void VirtualObjectInteraction::turn(ScanVirtualObject& object, float radians) {

@@ -85,7 +85,7 @@ bool VirtualObjectsViewController::back() {
 
 bool VirtualObjectsViewController::busy() const {
     if (LiveScreen::busy()) return true;
-    if (!session_ || blurred_ || !onScreen_ || !windowShown_) return false;
+    if (!session_ || blurred_ || !onScreen_ || !windowShown_ || selection()) return false;
     return isMoving() || (viewer_ && drawn_ < awaited_);
 }
 
@@ -101,11 +101,11 @@ void VirtualObjectsViewController::openSensor() {
     work("sensor", [sensor = sensor_, steering = steering_] { return sensor.open(steering); }, [this](Result<std::unique_ptr<ar::FrameSource>> source) {
         if (!source) return sessionDidFail(source.reason());
         unloadObjects();   // what was placed in an earlier session meanwhile
+        if (session_) steering_->reset();
         session_ = std::make_unique<ar::Session>(std::move(*source));
         session_->setKeepsPace(keepsPace_);
         session_->setObserver(this);
         sceneView.session = session_.get();
-        steering_->reset();
         runFreshTracking();
     });
 }
@@ -140,18 +140,18 @@ void VirtualObjectsViewController::schedule(double seconds) {
 }
 
 void VirtualObjectsViewController::tick() {
-    if (!ended_) takeFrame();
+    if (!ended_ && !selection()) takeFrame();   // the open row of scans lets the picture rest, so that a scan lands where one looked
     const double now = monotonicTime(), passed = now - std::exchange(lastTick_, now);
     const ar::FramePtr& frame = session_->currentFrame();
     if (frame) {
         sceneView.follow(frame);
         refreshFocusIndicator(anyObjectInView());
-        if (!selection()) sceneTime_ += passed;   // the open row of scans lets the scene rest
+        if (!selection()) sceneTime_ += passed;
         sceneView.advance(sceneTime_);
         draw();
         if (isMoving()) awaited_ = asked_ + 1;
     }
-    if (ended_ || !frame) return schedule(frameInterval);
+    if (ended_ || selection() || !frame) return schedule(frameInterval);
     const double due = clock_ + frame->time + frameInterval;
     if (now > due + 0.1) clock_ += now - due;   // what was missed isn't made up for
     schedule(due - now);
@@ -217,7 +217,7 @@ void VirtualObjectsViewController::refreshFocusIndicator(bool anyObjectInView) {
 void VirtualObjectsViewController::anchorAdded(const ar::Anchor& anchor) {
     if (!anchor.plane) return;
     status_.dropQueuedMessage(MessageType::planeEstimation);
-    status_.displayText("SURFACE DETECTED");
+    if (status_.panelHidden() || status_.text() != cannotPlaceText) status_.displayText("SURFACE DETECTED");
     if (virtualObjectLoader.loadedObjects().empty()) status_.queueMessage("TAP + TO PLACE AN OBJECT", 7.5, MessageType::contentPlacement);
     if (anchor.plane->horizontal) setCoaching(false);
 }

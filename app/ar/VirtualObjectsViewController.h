@@ -69,9 +69,9 @@ public:
     // --- placing (placement.cpp) ---
     void objectPicked(const ObjectPtr& object);
     void objectUnpicked(const ObjectPtr& object);
-    /// Lets the object follow the surface that the ray meets; null when the session can't.
+    /// Lets the object follow the surface that the ray has met; null when the session can't.
     std::shared_ptr<ar::TrackedRaycast> startTrackedPlacement(const ObjectPtr& object, const ar::RaycastQuery& query,
-                                                              const std::optional<ar::RaycastResult>& initial);
+                                                              const ar::RaycastResult& initial);
     void moveObjectByRaycast(ScanVirtualObject& object, const ar::RaycastQuery& query);
     static void endRaycast(VirtualObject& object);
 
@@ -112,6 +112,7 @@ private:
     void applyRaycastResult(const std::vector<ar::RaycastResult>& results, ScanVirtualObject& object);
     static void place(ScanVirtualObject& object, const ar::RaycastResult& result);
 
+    static const QString cannotPlaceText;
     StatusViewController status_;
     std::vector<ObjectPtr> availableObjects_;
     std::unique_ptr<VirtualObjectSelectionViewController> objectsViewController_;

@@ -10,6 +10,8 @@ using ar::RaycastTarget;
 using MessageType = StatusViewController::MessageType;
 using Eigen::Vector3f;
 
+const QString VirtualObjectsViewController::cannotPlaceText = "CANNOT PLACE OBJECT\nTry moving left or right.";
+
 // --- choosing ---
 
 void VirtualObjectsViewController::toggleVirtualObjects() {
@@ -28,7 +30,9 @@ void VirtualObjectsViewController::closeSelection() {
 void VirtualObjectsViewController::objectPicked(const ObjectPtr& object) {
     closeSelection();
     if (loading_ || !session_) return;
-    if (const auto query = sceneView.raycastQuery(sceneView.centre(), RaycastTarget::EstimatedPlane, RaycastAlignment::Horizontal))
+    // What counts is where the user looks now, not what the camera sees once the model is loaded.
+    const auto query = sceneView.raycastQuery(sceneView.centre(), RaycastTarget::EstimatedPlane, RaycastAlignment::Horizontal);
+    if (query && !focusSquare->state().isInitializing())
         if (const auto results = session_->raycast(*query); !results.empty()) {
             object->mostRecentInitialPlacementResult = results.front();
             object->raycastQuery = query;
@@ -52,8 +56,8 @@ void VirtualObjectsViewController::objectLoaded(const ObjectPtr& object, const R
 // --- placing ---
 
 void VirtualObjectsViewController::placeLoadedObject(const ObjectPtr& object) {
-    if (focusSquare->state().isInitializing() || !object->raycastQuery) return cannotPlace(object);
-    object->raycast = startTrackedPlacement(object, *object->raycastQuery, object->mostRecentInitialPlacementResult);
+    if (!object->raycastQuery) return cannotPlace(object);
+    object->raycast = startTrackedPlacement(object, *object->raycastQuery, *object->mostRecentInitialPlacementResult);
     if (!object->raycast) return cannotPlace(object);
     virtualObjectInteraction.selectedObject = object;
     object->setHidden(false);
@@ -61,16 +65,15 @@ void VirtualObjectsViewController::placeLoadedObject(const ObjectPtr& object) {
 }
 
 void VirtualObjectsViewController::cannotPlace(const ObjectPtr& object) {
-    status_.displayText("CANNOT PLACE OBJECT\nTry moving left or right.");
+    status_.displayText(cannotPlaceText);
     objectUnpicked(object);
     placesNext_ = alone_;
 }
 
 std::shared_ptr<ar::TrackedRaycast> VirtualObjectsViewController::startTrackedPlacement(const ObjectPtr& object, const ar::RaycastQuery& query,
-                                                                                        const std::optional<ar::RaycastResult>& initial) {
+                                                                                        const ar::RaycastResult& initial) {
     // It stands there at once: the surface may be out of sight by the next frame, and after a replay's end none comes.
-    if (initial) applyRaycastResult({*initial}, *object);
-    else if (ended_) applyRaycastResult(session_->raycast(query), *object);
+    applyRaycastResult({initial}, *object);
     return session_->trackedRaycast(query, [this, object = std::weak_ptr(object)](const std::vector<ar::RaycastResult>& results) {
         if (const ObjectPtr placed = object.lock()) applyRaycastResult(results, *placed);
     });

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace ar {
 
@@ -48,6 +49,12 @@ void Steering::step(float up) {
     touched_ = true, lift_ = std::clamp(lift_ + up, -0.5f, 0.5f);
 }
 
+void Steering::stand(const Eigen::Matrix4f& placeFromCamera) {
+    reset();
+    std::lock_guard lock(mutex_);
+    touched_ = true, stand_ = placeFromCamera;
+}
+
 bool Steering::isTouched() const {
     std::lock_guard lock(mutex_);
     return touched_;
@@ -56,10 +63,12 @@ bool Steering::isTouched() const {
 void Steering::reset() {
     std::lock_guard lock(mutex_);
     touched_ = false, way_ = velocity_ = Vector3f::Zero(), yaw_ = pitch_ = lift_ = 0;
+    stand_.reset();
 }
 
 Eigen::Matrix4f Steering::advance(const SimulatedScene& scene, const Eigen::Matrix4f& pose, float seconds) {
     std::lock_guard lock(mutex_);
+    if (stand_) return *std::exchange(stand_, std::nullopt);
     const Vector3f back = pose.block<3, 1>(0, 2), right = pose.block<3, 1>(0, 0), position = pose.block<3, 1>(0, 3);
     float pitch = std::asin(std::clamp(-back.y(), -1.f, 1.f));
     // Looking straight up or down, the picture's right still tells the way.

@@ -20,6 +20,8 @@ public:
     void walk(const Eigen::Vector3f& way);
     /// Up by so many metres, once.
     void step(float up);
+    /// Stands there with the next frame, and stays until it is moved.
+    void stand(const Eigen::Matrix4f& placeFromCamera);
     /// All keys and fingers are up.
     void letGo() { walk({0, 0, 0}); }
     /// Until then the sensor follows the scene's recorded path.
@@ -35,6 +37,7 @@ private:
     bool touched_ = false;
     Eigen::Vector3f way_ = Eigen::Vector3f::Zero(), velocity_ = Eigen::Vector3f::Zero();   // right, up, ahead
     float yaw_ = 0, pitch_ = 0, lift_ = 0;   // still to be done
+    std::optional<Eigen::Matrix4f> stand_;
 };
 
 }

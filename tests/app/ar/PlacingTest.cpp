@@ -4,7 +4,7 @@
 #include "app/recording/SampleScan.h"
 #include "app/shell/Form.h"
 #include "core/base/OutputFile.h"
-#include "platform/ar/SimulatedScene.h"
+#include "platform/scene/Camera.h"
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 
@@ -30,6 +30,9 @@ std::shared_ptr<Scan> saveBlock(const std::string& title) {
 class Placing : public Screens {
 protected:
     QPointer<VirtualObjectsViewController> screen;
+    /// Where the camera stands from the first frame on, and the spot that it looks at.
+    struct View { std::string scene; Vector3f eye, target; };
+    std::optional<View> view;
 
     void SetUp() override {
         Screens::SetUp();
@@ -40,35 +43,52 @@ protected:
         Shell::get().replace(new FormScreen("Nothing"));   // the live picture goes
         Screens::TearDown();
     }
-    void open(const std::string& scene) { open(capture::Sensor{.scene = scene}); }
-    void open(const capture::Sensor& sensor, bool keepsPace = true) {
+    /// Each frame waits for what is found in it, so that nothing depends on the machine's speed.
+    void open(const capture::Sensor& sensor) {
         screen = new VirtualObjectsViewController(sensor);
-        screen->setKeepsPace(keepsPace);
+        screen->setKeepsPace(false);
+        if (view) screen->steering().stand(view3d::lookAt(view->eye, view->target));
         Shell::get().present(screen, Layer::FullScreen);
         settle();
     }
+    void open(const View& from) {
+        view = from;
+        open(capture::Sensor{.scene = from.scene});
+        ASSERT_FALSE(screen->coaching());
+    }
     template <class Condition>
     static void waitFor(Condition condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); }
-    void frames(int count) {
-        screen->setKeepsPace(false);
-        const double until = screen->currentFrame()->time + count / 30.0;
-        waitFor([&] { return screen->currentFrame()->time >= until; });
-        screen->setKeepsPace(true);
+    /// The camera moves about for so long, as in a hand, and comes back. Ten frames a second, to spare time.
+    void walk(double seconds) {
+        for (double t = 0; t < seconds; t += 0.1) {
+            const auto sway = [&](double turns) { return float(std::sin(2 * M_PI * turns * t / seconds)); };
+            const Vector3f aside = 0.3f * Vector3f(sway(2), 0.5f * sway(3), sway(1)), elsewhere = Vector3f(sway(1), 0, 0.5f * sway(2));
+            screen->steering().stand(view3d::lookAt(view->eye + aside, view->target + elsewhere));
+            screen->session()->next();
+        }
+        screen->steering().stand(view3d::lookAt(view->eye, view->target));
+        showNext();
     }
+    /// The picture follows what has happened.
+    void showNext() {
+        const double now = screen->currentFrame()->time;
+        waitFor([&] { return screen->currentFrame()->time > now + 0.05; });
+    }
+    const View onRug{"room", {0.6f, 1.5f, 1.5f}, {0.6f, 0.013f, 0.5f}};
+    const View onTable{"table", {-0.2f, 1.5f, 1.2f}, {-0.05f, 0.72f, 0.32f}};
     const auto& objects() const { return screen->virtualObjectLoader.loadedObjects(); }
     void place(int tile) {
-        waitFor([&] {   // the camera looks at something level
-            const auto query = screen->sceneView.raycastQuery(screen->sceneView.centre(), ar::RaycastTarget::EstimatedPlane, ar::RaycastAlignment::Horizontal);
-            return query && !screen->session()->raycast(*query).empty();
-        });
         click("add");
         click("object-" + QString::number(tile));
         settle();
     }
-    /// Metres between an object's foot and what truly is there.
-    float gap(const VirtualObject& object, const std::string& scene) const {
-        const Vector3f foot = (screen->currentFrame()->worldFromPlace.inverse() * object.worldPosition().homogeneous()).head<3>();
-        return std::abs(ar::SimulatedScene::named(scene)->distance(foot));
+    /// Where an object stands, in the scene's own coordinates.
+    Vector3f foot(const VirtualObject& object) const {
+        return (screen->currentFrame()->worldFromPlace.inverse() * object.worldPosition().homogeneous()).head<3>();
+    }
+    QPoint seen(const Vector3f& place) const {
+        const Vector3f at = screen->sceneView.projectPoint((screen->currentFrame()->worldFromPlace * place.homogeneous()).head<3>());
+        return {int(at.x()), int(at.y())};
     }
     QPoint middleOf(const VirtualObject& object) const {
         const Vector3f at = screen->sceneView.projectPoint(object.worldBounds().center());
@@ -79,38 +99,35 @@ protected:
 
 TEST_F(Placing, WhatWasPlacedStaysWhereItStandsWhileTheCameraWalksOn) {
     saveBlock("Block");
-    for (const char* scene : {"room", "table"}) {
-        open(scene);
+    for (const View& from : {onRug, onTable}) {
+        open(from);
         place(0);
         place(0);
-        ASSERT_EQ(objects().size(), 2u) << scene;
+        ASSERT_EQ(objects().size(), 2u) << from.scene;
         EXPECT_NE(objects()[0], objects()[1]);
+        EXPECT_LT((foot(*objects()[0]) - from.target).norm(), 0.01f) << from.scene;
         EXPECT_NEAR(objects()[0]->worldBounds().high.y() - objects()[0]->worldPosition().y(), 0.2f, 0.005f);   // its true size
         const Eigen::Matrix4f before = objects()[0]->worldTransform();
-        frames(300);
-        const Eigen::Matrix4f after = objects()[0]->worldTransform();
-        EXPECT_LT(gap(*objects()[0], scene), 0.01f) << scene;
-        EXPECT_LT((after - before).col(3).norm(), 0.01f) << scene;
-        EXPECT_GT(after.col(0).dot(before.col(0)), 0.999f) << scene;
+        walk(20);
+        EXPECT_LT((foot(*objects()[0]) - from.target).norm(), 0.01f) << from.scene;
+        EXPECT_GT(objects()[0]->worldTransform().col(0).dot(before.col(0)), 0.999f) << from.scene;
     }
 }
 
 TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     saveBlock("Block");
-    open("room");
+    open(onRug);
     place(0);
     ASSERT_EQ(objects().size(), 1u);
-    screen->steering().look(0, 0);   // the camera stands still from now on
-    frames(30);
     const auto object = objects()[0];
-    const QPoint at = middleOf(*object), foot = [&] { const Vector3f p = screen->sceneView.projectPoint(object->worldPosition()); return QPoint(int(p.x()), int(p.y())); }();
 
-    drag(at, at + QPoint(-120, 200));   // onto the table, which is level all around
-    frames(5);
-    const Vector3f dragged = screen->sceneView.projectPoint(object->worldPosition());
-    EXPECT_LT(dragged.x(), float(foot.x()) - 25);   // how far depends on where the camera came to rest
-    EXPECT_LT(gap(*object, "room"), 0.01f);
+    const Vector3f table(-0.02f, 0.418f, 0.17f);
+    const QPoint at = middleOf(*object), way = seen(table) - seen(foot(*object));
+    drag(at, at + way * 8 / 7);   // the first of eight moves only begins it
+    EXPECT_LT((foot(*object) - table).norm(), 0.03f);
+    EXPECT_NEAR(foot(*object).y(), table.y(), 0.01f);
 
+    showNext();
     const QPoint now = middleOf(*object);
     const float yaw = object->yawAngle();
     touch({{0, now - QPoint(30, 0)}, {1, now + QPoint(30, 0)}});
@@ -120,7 +137,7 @@ TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     touch({});
     EXPECT_GT(object->turntable()->scale(), 1.2f);
     EXPECT_NEAR(std::remainder(object->yawAngle() - yaw, 2 * M_PI), -M_PI / 4, 0.02);
-    EXPECT_LT(gap(*object, "room"), 0.01f);   // it doesn't sink
+    EXPECT_NEAR(foot(*object).y(), table.y(), 0.01f);   // it doesn't sink
 
     const float size = object->turntable()->scale();
     const QPoint over = middleOf(*object);
@@ -128,16 +145,15 @@ TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     QCoreApplication::sendEvent(window().quick(), &wheel);
     EXPECT_NEAR(object->turntable()->scale(), 1.1f * size, 0.01f * size);
 
-    QTest::mouseClick(window().quick(), Qt::LeftButton, {}, {300, 700});
-    frames(5);
-    const Vector3f sent = screen->sceneView.projectPoint(object->worldPosition());
-    EXPECT_NEAR(sent.x(), 300, 8);
-    EXPECT_NEAR(sent.y(), 700, 8);
+    const Vector3f rug(0.75f, 0.013f, 0.3f);
+    QTest::mouseClick(window().quick(), Qt::LeftButton, {}, seen(rug));
+    showNext();
+    EXPECT_LT((foot(*object) - rug).norm(), 0.01f);
 }
 
 TEST_F(Placing, ARestartOrTheEndMayComeWhileAnObjectLoads) {
     saveBlock("Block");
-    open("room");
+    open(onRug);
     click("add");
     screen->selection()->pick(0);
     ASSERT_TRUE(screen->loading());
@@ -157,7 +173,7 @@ TEST_F(Placing, ARestartOrTheEndMayComeWhileAnObjectLoads) {
 TEST_F(Placing, AReplayThatHasEndedStillTakesObjects) {
     const auto sample = saveBlock("Block")->url.parent_path() / "sample";
     ASSERT_TRUE(SampleScan::small().write(sample));
-    open({.scene = {}, .replay = sample}, false);
+    open(capture::Sensor{.scene = {}, .replay = sample});
     while (screen->session()->next()) {}
     QTest::qWait(500);   // the screen learns of it
     const auto object = VirtualObjectSelectionViewController::freshCopy(*screen->availableObjects()[0]);
@@ -180,7 +196,7 @@ TEST_F(Placing, AReplayThatHasEndedStillTakesObjects) {
 
 TEST_F(Placing, AModelThatIsGoneIsTold) {
     const auto scan = saveBlock("Block");
-    open("room");
+    open(onRug);
     std::filesystem::remove(scan->url / "textured_output.obj");
     place(0);
     ASSERT_TRUE(Shell::get().dialog());
