@@ -2,6 +2,7 @@
 
 #include "app/recording/Recording.h"
 #include "app/storage/JournalState.h"
+#include "core/geometry/RecordedSequence.h"
 #include "platform/preferences/Folders.h"
 #include "tools/Command.h"
 
@@ -14,7 +15,7 @@
 namespace fs = std::filesystem;
 using nlohmann::json;
 
-std::shared_ptr<Scan> findScan(const std::string& nameOrPath) {
+static fs::path findFolder(const std::string& nameOrPath) {
     std::error_code error;
     bool isName = nameOrPath.find('/') == std::string::npos && !nameOrPath.empty() && nameOrPath[0] != '.';
     fs::path path = isName ? documentsFolder() / nameOrPath : fs::path(nameOrPath);
@@ -22,7 +23,14 @@ std::shared_ptr<Scan> findScan(const std::string& nameOrPath) {
     if (!fs::exists(path, error))
         throw CommandError("There is no scan \"" + nameOrPath + "\"" +
                            (isName ? " in " + documentsFolder().string() : ""));
+    return path;
+}
+
+std::shared_ptr<Scan> findScan(const std::string& nameOrPath) {
+    std::error_code error;
+    const fs::path path = findFolder(nameOrPath);
     auto scan = fs::is_directory(path, error) ? Scan::init(path) : nullptr;
+    if (!scan && isRecordedSequence(path)) throw CommandError("\"" + nameOrPath + "\" is a recorded sequence, which only \"fuse\" and \"inspect\" read");
     if (!scan) throw CommandError("\"" + nameOrPath + "\" is not a scan");
     return scan;
 }
@@ -38,6 +46,20 @@ std::shared_ptr<Scan> openModel(const std::string& nameOrPath) {
     }
     if (scan->hasOnlyImages()) throw CommandError("\"" + nameOrPath + "\" holds photographs without poses, of which no model can be made");
     return scan;
+}
+
+NamedDepth openDepth(const std::string& nameOrPath) {
+    NamedDepth depth;
+    if (const fs::path folder = findFolder(nameOrPath); isRecordedSequence(folder)) {
+        depth.frames = orThrow(loadSequence(folder));
+        depth.isSequence = true;
+        return depth;
+    }
+    const auto scan = openModel(nameOrPath);
+    depth.frames = LoadAll(scan->url);
+    std::erase_if(depth.frames, [](const FrameData& frame) { return frame.depthPath.empty(); });
+    depth.hasOffset = scan->hasDepthOffset();
+    return depth;
 }
 
 static std::shared_ptr<Scan> withRecord(std::shared_ptr<Scan> scan, const std::string& nameOrPath) {

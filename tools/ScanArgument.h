@@ -2,6 +2,7 @@
 
 #include "app/recording/LiveSession.h"
 #include "app/storage/Scan.h"
+#include "core/geometry/FrameLoader.h"
 
 #include <nlohmann/json_fwd.hpp>
 
@@ -23,6 +24,14 @@ std::shared_ptr<Scan> openRecord(const std::string& nameOrPath);
 
 /// Finds the folder, whatever its state.
 std::shared_ptr<Scan> findScan(const std::string& nameOrPath);
+
+/// The saved depth that the user named: of a scan, or of a recorded sequence (core/geometry/RecordedSequence.h).
+struct NamedDepth {
+    LoadedFrames frames;      ///< those with depth
+    bool hasOffset = false;   ///< see `readDepthFrame`
+    bool isSequence = false;
+};
+NamedDepth openDepth(const std::string& nameOrPath);
 
 /// The simulated place that --scene names, or the saved scan of --replay; the room without either.
 capture::Sensor chosenSensor(const Arguments& arguments);

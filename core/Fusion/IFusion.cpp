@@ -1,5 +1,7 @@
 #include "core/Fusion/IFusion.h"
 
+#include "core/Fusion/DepthView.h"
+
 #include <algorithm>
 
 FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense) {
@@ -19,6 +21,20 @@ FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxe
     args.render_height = std::max(image.height / shrink, first.depth.height);
     args.initial_pose = first.worldFromCamera;
     return args;
+}
+
+Result<DepthFrame> load_depth_image(const FrameData& frame, int minConfidence, bool hasOffset) {
+    constexpr float farthest = 6;  // metres
+    auto read = readDepthFrame(frame, minConfidence, hasOffset);
+    if (read)
+        for (float& depth : read->depth.data)
+            if (depth > farthest) depth = 0;
+    return read;
+}
+
+void fitToSetup(DepthFrame& saved, const FusionSetupArgs& args) {
+    const CameraParameters camera = cameraOf(saved).scaledTo(args.image_width, args.image_height);
+    saved.intrinsics << camera.focal_x, 0, camera.principal_x, 0, camera.focal_y, camera.principal_y, 0, 0, 1;
 }
 
 Pixels8 predictedPicture(IFusion& engine) {

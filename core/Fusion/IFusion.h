@@ -35,6 +35,11 @@ struct ColorRenderBuffer {
 /// The record for a scan that begins with `first`, whose intrinsics belong to images of the size `image`. `dense` is for `Fusion`.
 FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense);
 
+/// Saved depth to be fused again, see `readDepthFrame`. What lies beyond 6 m is left out.
+Result<DepthFrame> load_depth_image(const FrameData& frame, int minConfidence, bool hasOffset);
+/// Makes saved depth of any size fit an engine that was set up with other saved depth.
+void fitToSetup(DepthFrame& saved, const FusionSetupArgs& args);
+
 /// A live engine: depth frames go in, pictures of the surface come out, and a mesh at the end.
 /// All poses are AR camera to world. Work runs on a thread of the engine in the order of the calls,
 /// which may come from any thread; only `saveMesh` and `finish` wait for it.

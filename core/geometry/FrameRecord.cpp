@@ -73,10 +73,13 @@ std::string FrameRecord::flaw(ImageSize photograph) const {
     if (!intrinsics) return "it has no \"intrinsics\"";
     if (!projectionMatrix) return "it has no \"projectionMatrix\"";
     if (!isRigid(*cameraPoseARFrame)) return "its pose is none that a camera can have";
-    const Eigen::Matrix3f& k = *intrinsics;
-    const float width = float(photograph.width), height = float(photograph.height), side = std::max(width, height);
+    return lensFlaw(*intrinsics, photograph);
+}
+
+std::string lensFlaw(const Eigen::Matrix3f& k, ImageSize picture) {
+    const float width = float(picture.width), height = float(picture.height), side = std::max(width, height);
     for (float focal : {k(0, 0), k(1, 1)})
-        if (!(focal >= 0.1f * side && focal <= 20 * side)) return "its focal length doesn't fit the photograph";
-    if (!(k(0, 2) >= 0 && k(0, 2) <= width && k(1, 2) >= 0 && k(1, 2) <= height)) return "its principal point lies outside the photograph";
+        if (!(focal >= 0.1f * side && focal <= 20 * side)) return "its focal length doesn't fit the picture";
+    if (!(k(0, 2) >= 0 && k(0, 2) <= width && k(1, 2) >= 0 && k(1, 2) <= height)) return "its principal point lies outside the picture";
     return {};
 }

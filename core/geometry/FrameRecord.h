@@ -9,6 +9,9 @@
 /// Whether a transform only turns and moves, by at most 5 km: single precision is too coarse beyond.
 bool isRigid(const Eigen::Matrix4f& transform);
 
+/// Why these can't be the intrinsics of a picture of that size, in a few words; empty when they can.
+std::string lensFlaw(const Eigen::Matrix3f& intrinsics, ImageSize picture);
+
 /// What the record of a captured frame, "frame_00000.json", tells. What it lacks, or holds as another kind
 /// or as a number that isn't finite, is empty; its readers have defaults of their own.
 struct FrameRecord {

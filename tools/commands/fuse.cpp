@@ -4,7 +4,6 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
-#include "core/geometry/FrameLoader.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
@@ -31,11 +30,10 @@ std::unique_ptr<IFusion> engineFor(const DepthFrame& first, bool dense) {
 
 void fuse(const Arguments& arguments) {
     if (!arguments.has("out")) throw UsageError("Say where the mesh goes: --out FILE");
-    const auto scan = openModel(arguments.words[0]);
+    const NamedDepth source = openDepth(arguments.words[0]);
+    const LoadedFrames& frames = source.frames;
     const Job job = terminalJob("Fusing");
-    LoadedFrames frames = LoadAll(scan->url);
-    std::erase_if(frames, [](const FrameData& frame) { return frame.depthPath.empty(); });
-    const bool hasOffset = scan->hasDepthOffset(), dense = arguments.has("dense");
+    const bool dense = arguments.has("dense");
     const int minConfidence = int(AppSettings::confidenceThreshold.get());
     const auto start = std::chrono::steady_clock::now();
 
@@ -47,22 +45,19 @@ void fuse(const Arguments& arguments) {
         if (!job.report(0.9f * float(i) / float(frames.size()))) throw CommandError("Cancelled");
         if (i % batch == 0)
             parallelFor(std::min(batch, frames.size() - i), [&](size_t k) {
-                auto frame = readDepthFrame(frames[i + k], minConfidence, hasOffset);
+                auto frame = load_depth_image(frames[i + k], minConfidence, source.hasOffset);
                 if (frame) read[k] = std::move(*frame);
                 else read[k].reset(), logLine("[Fusion] " + frame.reason());
             });
-        const auto& frame = read[i % batch];
+        auto& frame = read[i % batch];
         if (!frame) continue;
         if (!engine) engine = engineFor(*frame, dense);
-        if (frame->depth.width != engine->fusionParams().depth_width || frame->depth.height != engine->fusionParams().depth_height) {
-            logLine("[Fusion] \"" + frames[i].depthPath + "\" has another size than the first depth image");
-            continue;
-        }
+        fitToSetup(*frame, engine->fusionParams());
         used += dense ? engine->processFrame(frame->depth, frame->worldFromCamera) : engine->processARFrame(*frame);
         engine->finish();  // so that none is dropped
     }
     frames.tell(job, frames.size() - used);
-    if (!used) throw CommandError("The scan has no depth images that can be read");
+    if (!used) throw CommandError("There are no depth images that can be read");
 
     const std::string path = arguments.text("out");
     SaveAnchorReturnInfo saved;
@@ -71,7 +66,7 @@ void fuse(const Arguments& arguments) {
         const std::string mesh = aside.path() / "mesh.obj";
         saved = engine->saveMesh(mesh, job);
         if (!saved.success) return Failure{job.reason().empty() ? "The mesh could not be written" : job.reason()};
-        if (!saved.numFaces) return Failure{"No surface came out of the scan's depth images"};
+        if (!saved.numFaces) return Failure{"No surface came out of the depth images"};
         return writeFile(target, MappedFile::open(mesh).value().text());
     });
     if (!written) throw CommandError(written.reason());
@@ -86,5 +81,5 @@ void fuse(const Arguments& arguments) {
 }  // namespace
 
 extern const Command fuseCommand{
-    "fuse", "SCAN", "replays the depth of a scan through the live fusion",
+    "fuse", "SCAN", "replays the depth of a scan or a recorded sequence through the live fusion",
     {{"out", "FILE", "the OBJ file to write"}, {"dense", "", "with the engine that has a fixed volume"}}, fuse};

@@ -11,14 +11,15 @@ void inspect(const Arguments& arguments) {
     if (out.empty()) throw UsageError("Say where the pictures and meshes go: --out DIR");
     const auto run = engine == "hashed" ? inspectHashed : engine == "dense" ? inspectDense : engine == "grid" ? inspectGrid : nullptr;
     if (!run) throw UsageError("There is no engine \"" + engine + "\": choose hashed, dense or grid");
-    const auto scan = openModel(arguments.words[0]);
-    if (auto done = run(scan->url, scan->hasDepthOffset(), out, terminalJob("Inspecting")); !done) throw CommandError(done.reason());
+    const NamedDepth saved = openDepth(arguments.words[0]);
+    const Job job = terminalJob("Inspecting");
+    orThrow(saved.isSequence && run == inspectGrid ? processFrames(saved.frames, out, job) : run(saved.frames, saved.hasOffset, out, job));
     if (wantsJson()) return printJson({{"folder", out}, {"engine", engine}});
     std::printf("Inspected the fusion: %s\n", out.c_str());
 }
 }
 
 extern const Command inspectCommand{
-    "inspect", "SCAN", "for developers: shows how an engine fuses the saved depth",
+    "inspect", "SCAN", "for developers: shows how an engine fuses the saved depth of a scan or a recorded sequence",
     {{"out", "DIR", "the folder for pictures and meshes"},
      {"engine", "NAME", "hashed, dense, or grid for a plain reference; hashed if not given"}}, inspect};

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr float farthestDepth = 6;  // metres
-
 class Stopwatch {
 public:
     double seconds() const { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count(); }
@@ -45,27 +43,23 @@ CameraParameters pictureCamera(const FrameData& frame) {
     return {int(frame.camera.imageWidth), int(frame.camera.imageHeight), k(0, 0), k(1, 1), k(0, 2), k(1, 2)};
 }
 
-/// Calls `visit(frame's data, frame)` for all frames with depth.
+/// Calls `visit(frame's data, frame)` for all frames whose depth can be read.
 template <class Visit>
-void forEachFrame(const std::string& scan, bool hasOffset, const Job& job, Visit&& visit) {
-    LoadedFrames frames = LoadAll(scan);
-    std::erase_if(frames, [](const FrameData& frame) { return frame.depthPath.empty(); });
+void forEachFrame(const LoadedFrames& frames, bool hasOffset, const Job& job, Visit&& visit) {
     logFormat("Loaded %zu frames", frames.size());
     size_t used = 0;
     for (size_t i = 0; i < frames.size(); ++i) {
         if (!job.report(0.9f * float(i) / float(frames.size()))) throw InspectionError("Cancelled");
-        auto frame = readDepthFrame(frames[i], 0, hasOffset);
+        auto frame = load_depth_image(frames[i], 0, hasOffset);
         if (!frame) {
             logLine("Left out a frame: " + frame.reason());
             continue;
         }
-        for (float& depth : frame->depth.data)
-            if (depth > farthestDepth) depth = 0;
         if (!used++) logFormat(" - Loaded depth frame  %i x %i ", frame->depth.width, frame->depth.height);
         visit(frames[i], *frame);
     }
     frames.tell(job, frames.size() - used);
-    if (!used) throw InspectionError("The scan has no depth images that can be read");
+    if (!used) throw InspectionError("There are no depth images that can be read");
 }
 
 /// Makes the folder, and a sentence of whatever goes wrong.
@@ -119,31 +113,30 @@ void writeMesh(const std::filesystem::path& path, const IsoMesh& mesh, float sca
     require(file.commit());
 }
 
-/// The voxels within a fifth of the truncation distance from the surface.
-void writeSurfaceVoxels(const std::filesystem::path& path, const VoxelVolume& volume, const Eigen::Affine3f& worldFromVoxel) {
-    std::vector<Eigen::Vector3f> points;
-    for (int block = 0; block < volume.numBlocks(); ++block) {
-        for (int v = 0; v < voxelsPerBlock; ++v) {
-            const Voxel& voxel = volume.voxels(block)[v];
-            if (!voxel.weight || std::abs(float(voxel.tsdf)) >= 0.2f * 32767) continue;
-            const Eigen::Vector3i at = volume.position(block) * blockEdge + Eigen::Vector3i(v & 7, v >> 3 & 7, v >> 6);
-            points.push_back(worldFromVoxel * at.cast<float>());
-        }
-    }
-    OutputFile file(path);
-    file.write("ply\nformat binary_little_endian 1.0\nelement vertex " + std::to_string(points.size()) +
-               "\nproperty float x\nproperty float y\nproperty float z\nend_header\n");
-    file.write(points.data(), points.size() * sizeof(points[0]));
-    require(file.commit());
+/// `ReferenceGrid`, 3 m wide, from half a metre before the first camera.
+const Eigen::Affine3f cameraFromGrid(Eigen::Translation3f(-1.5f, -1.5f, 0.5f));
+
+std::unique_ptr<ReferenceGrid> fusedGrid(const LoadedFrames& frames, bool hasOffset, const Job& job) {
+    auto grid = std::make_unique<ReferenceGrid>(500, 0.006f, 0.03f);
+    if (frames.empty()) throw InspectionError("There are no frames with depth");
+    const Eigen::Affine3f baseFromWorld = Eigen::Affine3f(frames[0].camera.imagePose).inverse();
+    logLine("base2world: " + text(frames[0].camera.imagePose));
+    forEachFrame(frames, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
+        logLine("Fusing: " + data.depthPath);
+        const Stopwatch watch;
+        grid->integrate(frame.depth, cameraOf(frame), (cameraFromGrid.inverse() * baseFromWorld).matrix() * data.camera.imagePose);
+        logFormat(" -- Done in %5.2f ms ", watch.seconds() * 1000);
+    });
+    return grid;
 }
 
 }  // namespace
 
-Result<void> inspectHashed(const std::string& scan, bool hasOffset, const std::filesystem::path& out, const Job& job) {
+Result<void> inspectHashed(const LoadedFrames& frames, bool hasOffset, const std::filesystem::path& out, const Job& job) {
     return inspect(out, job, [&] {
         OVFusion engine;
         bool ready = false;
-        forEachFrame(scan, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
+        forEachFrame(frames, hasOffset, job, [&](const FrameData& data, DepthFrame& frame) {
             if (!ready) {
                 FusionSetupArgs args = fusionSetup(frame, {frame.depth.width, frame.depth.height}, 0.01f, false);
                 args.truncation_distance = 0.04f;
@@ -152,6 +145,7 @@ Result<void> inspectHashed(const std::string& scan, bool hasOffset, const std::f
                 engine.setup(args);
                 ready = true;
             }
+            fitToSetup(frame, engine.fusionParams());
             const Stopwatch watch;
             engine.processARFrame(frame);
             engine.finish();
@@ -165,7 +159,7 @@ Result<void> inspectHashed(const std::string& scan, bool hasOffset, const std::f
     });
 }
 
-Result<void> inspectDense(const std::string& scan, bool hasOffset, const std::filesystem::path& out, const Job& job) {
+Result<void> inspectDense(const LoadedFrames& frames, bool hasOffset, const std::filesystem::path& out, const Job& job) {
     return inspect(out, job, [&] {
         kinectfusion::GlobalConfiguration configuration;
         configuration.volume_size = {512, 512, 512};
@@ -174,7 +168,7 @@ Result<void> inspectDense(const std::string& scan, bool hasOffset, const std::fi
         Eigen::Vector3f volumeFromWorld;
         std::vector<SurfacePoint> seen;
         int number = 0;
-        forEachFrame(scan, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
+        forEachFrame(frames, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
             const CameraParameters camera = pictureCamera(data);
             Eigen::Matrix4f pose = flipCameraAxes(frame.worldFromCamera);
             if (!engine) {
@@ -195,27 +189,11 @@ Result<void> inspectDense(const std::string& scan, bool hasOffset, const std::fi
     });
 }
 
-Result<void> inspectGrid(const std::string& scan, bool hasOffset, const std::filesystem::path& out, const Job& job) {
+Result<void> inspectGrid(const LoadedFrames& frames, bool hasOffset, const std::filesystem::path& out, const Job& job) {
     return inspect(out, job, [&] {
-        ReferenceGrid grid(500, 0.006f, 0.03f);
-        const Eigen::Affine3f baseFromGrid(Eigen::Translation3f(-1.5f, -1.5f, 0.5f));
-        Eigen::Affine3f worldFromGrid;
-        bool placed = false;
-        forEachFrame(scan, hasOffset, job, [&](const FrameData& data, const DepthFrame& frame) {
-            const Eigen::Matrix4f pose = flipCameraAxes(frame.worldFromCamera);
-            if (!placed) {
-                logLine("base2world: " + text(pose));
-                worldFromGrid = Eigen::Affine3f(pose) * baseFromGrid;
-                placed = true;
-            }
-            logLine("Fusing: " + data.depthPath);
-            const Stopwatch watch;
-            grid.integrate(frame.depth, cameraOf(frame),
-                           (worldFromGrid.inverse() * Eigen::Affine3f(pose)).matrix());
-            logFormat(" -- Done in %5.2f ms ", watch.seconds() * 1000);
-        });
-
-        const Eigen::Affine3f worldFromVoxel = worldFromGrid * Eigen::Scaling(grid.voxelScale);
+        const auto grid = fusedGrid(frames, hasOffset, job);
+        const Eigen::Affine3f worldFromGrid = Eigen::Affine3f(frames[0].camera.imagePose) * cameraFromGrid;
+        const Eigen::Affine3f worldFromVoxel = worldFromGrid * Eigen::Scaling(grid->voxelScale);
         auto write = [&](const char* name, IsoMesh mesh) {
             for (size_t i = 0; i < mesh.vertices.size(); i += 3) {
                 Eigen::Map<Eigen::Vector3f> vertex(&mesh.vertices[i]);
@@ -224,12 +202,20 @@ Result<void> inspectGrid(const std::string& scan, bool hasOffset, const std::fil
             writeMesh(out / name, mesh, 1, {0, 0, 0});
         };
         logLine("Saving surface point cloud (tsdf.ply)...");
-        writeSurfaceVoxels(out / "tsdf_old.ply", grid, worldFromVoxel);
-        write("tsdf_old.obj", marching_cubes_tsdf(grid, {.interpolate = false}));
+        require(write_ply_points(out / "tsdf_old.ply", *grid, worldFromGrid));
+        write("tsdf_old.obj", marching_cubes_tsdf(*grid, {.interpolate = false}));
         logLine(" .. Saving v2 MC mesh ");
-        IsoMesh smooth = marching_cubes_tsdf(grid, {});
+        IsoMesh smooth = marching_cubes_tsdf(*grid, {});
         logLine(" .. SMOOTHING v2 MC mesh ");
         laplacian_smooth(smooth, 2);
         write("tsdf_mc2.obj", std::move(smooth));
+    });
+}
+
+Result<void> processFrames(const LoadedFrames& frames, const std::filesystem::path& out, const Job& job) {
+    return inspect(out, job, [&] {
+        const auto grid = fusedGrid(frames, false, job);
+        logLine("Saving surface point cloud (tsdf.ply)...");
+        require(write_ply_points(out / "tsdf.ply", *grid, cameraFromGrid));
     });
 }

@@ -1,5 +1,6 @@
 #include "core/Fusion/debug/ReferenceGrid.h"
 
+#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 
 #include <Eigen/LU>
@@ -53,4 +54,27 @@ void ReferenceGrid::integrate(const PixelsF& depth, const CameraParameters& came
                 }
         setInside(int(number), inside);
     }, 64);
+}
+
+Result<void> write_ply_points(const std::filesystem::path& path, const ReferenceGrid& grid, const Eigen::Affine3f& targetFromGrid, float nearest) {
+    const int size = grid.size();
+    std::vector<std::vector<Eigen::Vector3f>> layers{size_t(size)};
+    parallelFor(layers.size(), [&](size_t z) {
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < size; x += blockEdge) {
+                const int block = grid.find(blockOfVoxel({x, y, int(z)}));
+                const Voxel* row = grid.voxels(block) + blockEdge * (y % blockEdge) + blockEdge * blockEdge * (int(z) % blockEdge);
+                for (int i = 0; i < std::min(blockEdge, size - x); ++i)
+                    if (row[i].weight && std::abs(float(row[i].tsdf)) < nearest * 32767)
+                        layers[z].push_back(targetFromGrid * (grid.voxelScale * Eigen::Vector3f(float(x + i), float(y), float(z))));
+            }
+    });
+    size_t count = 0;
+    for (const auto& layer : layers) count += layer.size();
+    if (!count) return Failure{"No surface lies in the grid, which begins half a metre before the first camera and ends 3 m behind that"};
+    OutputFile file(path);
+    file.write("ply\nformat binary_little_endian 1.0\nelement vertex " + std::to_string(count) +
+               "\nproperty float x\nproperty float y\nproperty float z\nend_header\n");
+    for (const auto& layer : layers) file.write(layer.data(), layer.size() * sizeof(layer[0]));
+    return file.commit();
 }
