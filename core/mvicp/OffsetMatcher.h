@@ -36,6 +36,7 @@ std::vector<TranslationEstimate> estimate_translation(const OffsetSearch& search
 
 /// How well each offset lays `source` onto `target`: the share of points that come to lie within 2 cm of one. Those that
 /// lie far from all count a tenth, since the target may not show them. None of the lists may be empty.
-std::vector<float> score_offsets(const Points& source, const Points& target, std::span<const Eigen::Vector3d> offsets);
+/// Offsets that can't reach `least`, or that an earlier one beats, may get -1 instead, which is much faster.
+std::vector<float> score_offsets(const Points& source, const Points& target, std::span<const Eigen::Vector3d> offsets, float least = 0);
 
 }

@@ -21,12 +21,12 @@ struct FramePair {
     std::vector<IndexPair> shared;   ///< the points that both frames see
 };
 
-/// Of the offsets that the search finds the one that lays the frames onto each other best.
-OffsetMatch bestOffset(const OffsetSearch& search, const MatchingCloud& earlier, const MatchingCloud& later) {
+/// Of the offsets that the search finds the one that lays the frames onto each other best, if it scores at least `least`.
+OffsetMatch bestOffset(const OffsetSearch& search, const MatchingCloud& earlier, const MatchingCloud& later, float least) {
     std::vector<Eigen::Vector3d> offsets;
     for (const TranslationEstimate& estimate : estimate_translation(search)) offsets.push_back(estimate.offset);
     if (offsets.empty()) return {};
-    const std::vector<float> scores = score_offsets(earlier.sparse, later.sparse, offsets);
+    const std::vector<float> scores = score_offsets(earlier.sparse, later.sparse, offsets, least);
     const size_t best = size_t(std::max_element(scores.begin(), scores.end()) - scores.begin());
     return {offsets[best], scores[best]};
 }
@@ -48,14 +48,14 @@ OffsetMatch match_frame_pair(const FramePair& pair, const std::vector<WorldPoint
     if (pair.shared.size() > fewestShared) {
         OffsetSearch tracked = search;
         tracked.pairs = pair.shared;
-        if (consider(bestOffset(tracked, earlier, later))) return best;
+        if (consider(bestOffset(tracked, earlier, later, std::max(best.score, args.min_required_align_score)))) return best;
     }
-    if (consider(bestOffset(search, earlier, later))) return best;
+    if (consider(bestOffset(search, earlier, later, std::max(best.score, args.min_required_align_score)))) return best;
     if (pair.shared.empty() || pair.gap > 20) {
         OffsetSearch cloud{.source = earlier.points, .target = later.points};
         cloud.sourceNormals = &earlier.normals, cloud.targetNormals = &later.normals, cloud.sourceColours = &earlier.colours, cloud.targetColours = &later.colours;
         cloud.maximumDistance = search.maximumDistance, cloud.mostOffsets = search.mostOffsets, cloud.seed = search.seed;
-        consider(bestOffset(cloud, earlier, later));
+        consider(bestOffset(cloud, earlier, later, std::max(best.score, args.min_required_align_score)));
     }
     return best;
 }

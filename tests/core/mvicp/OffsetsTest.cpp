@@ -36,8 +36,8 @@ TEST(OffsetMatcher, FindsAShiftAmongOutliers) {
 
     Points shifted = source;
     for (Vector3d& point : shifted) point += shift;
-    const Vector3d offsets[] = {shift, Vector3d(5, 0, 0)};
-    EXPECT_EQ(score_offsets(source, shifted, offsets), (std::vector{1.f, 0.1f}));
+    const Vector3d offsets[] = {Vector3d(5, 0, 0), shift, Vector3d(5, 0, 0)};
+    EXPECT_EQ(score_offsets(source, shifted, offsets), (std::vector{0.1f, 1.f, -1.f}));   // the last one can't win any more
 }
 
 TEST(RelativeOffsets, PlacesFollowTheOffsetsAndNotTheWrongOne) {
