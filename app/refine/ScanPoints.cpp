@@ -76,13 +76,9 @@ bool canMeshPoints(const Scan& scan) {
     return (scan.scanInfo && scan.scanInfo->captureMode == ScanMode::PointCloud) || !scan.untexturedMeshURL();
 }
 
-Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const fs::path& program) {
+Result<SaveAnchorReturnInfo> meshOfPoints(const Scan& scan, const fs::path& folder, const Job& job, const fs::path& program) {
     std::error_code error;
-    if (!fs::exists(scan.url / "points.ply", error)) return Failure{"The scan has no points"};
-    if (!canMeshPoints(scan)) return Failure{"The scan has a captured mesh, which stays"};
-    auto run = ScanRun::begin(scan);
-    if (!run) return run.failure();
-    const fs::path mesh = run->folder() / "export.obj";
+    const fs::path mesh = folder / "export.obj";
     fs::path points = scan.url / "points.ply";
     auto cloud = readPly(points);
     if (!cloud) return cloud.failure();
@@ -90,23 +86,34 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
         std::vector<Eigen::Vector3d> cameras;
         for (const CameraFrame& frame : scan.loadCameraFrames({})) cameras.push_back(frame.cameraPoseARFrame.topRightCorner<3, 1>().cast<double>());
         estimateCloudNormals(*cloud, cameras);
-        points = run->folder() / "points.ply";
+        points = folder / "points.ply";
         if (auto written = writePly(points, cloud->points, cloud->normals, {}); !written) return written.failure();
     }
     cloud = Failure{};   // the other process needs the memory
     const fs::path self = program.empty() ? fs::read_symlink("/proc/self/exe", error) : program;
     const double expected = 3 + double(fs::file_size(scan.url / "points.ply", error)) / 3e6;
-    auto made = runProcess({self, "mesh", points, "--out", mesh}, run->folder() / "said", expected, job);
+    auto made = runProcess({self, "mesh", points, "--out", mesh}, folder / "said", expected, job);
     if (!made) return made.failure();
     auto read = readObj(mesh);
     if (!read) return read.failure();
     SaveAnchorReturnInfo info;
     info.numVerts = read->mesh.numVertices(), info.numFaces = read->mesh.numFaces(), info.success = 1;
+    return info;
+}
+
+Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const fs::path& program) {
+    std::error_code error;
+    if (!fs::exists(scan.url / "points.ply", error)) return Failure{"The scan has no points"};
+    if (!canMeshPoints(scan)) return Failure{"The scan has a captured mesh, which stays"};
+    auto run = ScanRun::begin(scan);
+    if (!run) return run.failure();
+    const auto info = meshOfPoints(scan, run->folder(), job, program);
+    if (!info) return info;
     std::vector<std::string> outdated = texturedModelFiles();
     outdated.push_back("export_refined.obj");
     auto finished = run->finish(scan, {"export.obj"}, outdated, [&](ScanInfo& record) {
-        record.numVertices = record.numVertices_orig = int64_t(info.numVerts);
-        record.numFaces = record.numFaces_orig = int64_t(info.numFaces);
+        record.numVertices = record.numVertices_orig = int64_t(info->numVerts);
+        record.numFaces = record.numFaces_orig = int64_t(info->numFaces);
         record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
         record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
         record.editTransform.reset();

@@ -56,8 +56,9 @@ Result<SaveAnchorReturnInfo> step(const char* name, const Job& job, Stage stage)
     return info;
 }
 
-/// `folder` takes a copy of a mesh that was edited: the photographs know it only in its captured place.
-Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined, const fs::path& folder) {
+/// `folder` takes a copy of a mesh that was edited: the photographs know it only in its captured place. Of a scan that has
+/// only points, these become its mesh there; `job` is then what remains of it.
+Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined, const fs::path& folder, Job& job) {
     std::error_code error;
     if (!given.empty() && scan.scanInfo && scan.scanInfo->editTransform && fs::equivalent(given, scan.url / "textured_output.obj", error)) {
         SimpleMesh mesh;
@@ -70,7 +71,10 @@ Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool ref
     if (!given.empty()) return given;
     if (!refined && present(scan.url / "export.obj")) return scan.url / "export.obj";
     if (auto mesh = scan.untexturedMeshURL()) return *mesh;
-    return Failure{"The scan has no mesh to texture"};
+    if (!canMeshPoints(scan)) return Failure{"The scan has no mesh to texture"};
+    if (auto made = meshOfPoints(scan, folder, job.part(0, 0.5f)); !made) return made.failure();
+    job = job.part(0.5f, 1);
+    return folder / "export.obj";
 }
 
 /// What a run made for the scan, relative to its folder.
@@ -78,7 +82,7 @@ std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
     std::vector<std::string> made;
     for (const TexturePicture& picture : texturePictures)
         if (present(folder / picture.file)) made.push_back(picture.file);
-    for (const char* name : {"export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj", "optimized_poses", "tracks.mp4"})
+    for (const char* name : {"export.obj", "export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj", "optimized_poses", "tracks.mp4"})
         if (present(folder / name)) made.push_back(name);
     // Photographs from a video never replace captured ones.
     auto addPhotographs = [&](const fs::path& from) {
@@ -138,12 +142,7 @@ int64_t ScanSize::refinedFaces(float voxelSizeMM) const {
 
 // --- running ---
 
-Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& wholeJob) const {
-    // Of a scan that has only points, these become its mesh first.
-    const bool onlyPoints = !scan.untexturedMeshURL() && !scan.numDepthImages() && canMeshPoints(scan);
-    if (onlyPoints)
-        if (auto mesh = makeMeshOfPoints(scan, wholeJob.part(0, 0.5f)); !mesh) return mesh;
-    const Job job = onlyPoints ? wholeJob.part(0.5f, 1) : wholeJob;
+Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const {
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     auto info = make(scan, run->folder(), job);
@@ -156,9 +155,11 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& wholeJob) c
     std::vector<std::string> outdated;   // those pictures fit only their own texture
     for (const TexturePicture& picture : texturePictures)
         if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);
+    const uint64_t captured = ReadObjInfo((run->folder() / "export.obj").c_str());   // made of points
     auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
         if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
         if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
+        if (captured) record.numVertices_orig = int64_t(uint32_t(captured)), record.numFaces_orig = int64_t(captured >> 32);
         if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;
     });
     if (!finished) return finished.failure();
@@ -202,8 +203,9 @@ double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { retur
 
 bool TextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxOutputFaces(); }
 
-Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
-    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder);
+Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& whole) const {
+    Job job = whole;
+    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder, job);
     if (!input) return input.failure();
     uint32_t options = 0;
     if (AppUI::isPhone()) options |= tex::TEXTURING_PHONE_BUDGET;
@@ -217,8 +219,9 @@ double QuickTextureScanProcess::estimatedDuration(const ScanSize& scan) const { 
 
 bool QuickTextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxComboSimplifyFaces(); }
 
-Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
-    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder);
+Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& whole) const {
+    Job job = whole;
+    auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder, job);
     if (!input) return input.failure();
     return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, framesFolder(scan), folder, job, scan.url); });
 }
@@ -267,8 +270,9 @@ Result<SaveAnchorReturnInfo> HighQualityProcess::make(const Scan& scan, const fs
     return texture.make(scan, folder, job.part(0.5f, 1));
 }
 
-Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& scan, const std::string& output, const Job& job) const {
-    auto input = meshToTexture(scan, {}, false, {});
+Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& scan, const fs::path& output, const Job& whole) const {
+    Job job = whole;
+    auto input = meshToTexture(scan, {}, false, output.parent_path(), job);
     if (!input) return input.failure();
     auto smoothed = step("Smoothing", job, [&] { return SmoothMeshFile(*input, output, smoothingIterations, job.part(0, 0.3f)); });
     if (!smoothed || simplificationFraction >= keepsAll) return smoothed;

@@ -103,7 +103,7 @@ struct HighQualityProcess final : ScanProcess {
 
 private:
     int64_t facesToTexture(const ScanSize& scan) const;
-    Result<SaveAnchorReturnInfo> smoothAndSimplify(const Scan& scan, const std::string& output, const Job& job) const;
+    Result<SaveAnchorReturnInfo> smoothAndSimplify(const Scan& scan, const std::filesystem::path& output, const Job& job) const;
 };
 
 /// The tabs of the processing sheet.

@@ -1,3 +1,4 @@
+#include "app/recording/SampleScan.h"
 #include "app/refine/ScanPoints.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/ObjText.h"
@@ -5,6 +6,7 @@
 #include "core/meshing/CloudToMesh.h"
 #include "platform/ar/SimulatedScene.h"
 #include "platform/scene/Shapes.h"
+#include "tests/support/FolderContents.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -114,4 +116,32 @@ TEST(PointsToMesh, AScanOfPointsGetsAMeshAndACapturedOneStays) {
     EXPECT_EQ(*readFile(home.path() / "export.obj"), mesh);
     scan->scanInfo->captureMode = ScanMode::LowRes;
     EXPECT_FALSE(canMeshPoints(*scan));
+}
+
+TEST(PointsToMesh, ProcessingAScanOfPointsIsAllOrNothing) {
+    const TemporaryFolder home;
+    const fs::path folder = home.path() / "scan";
+    ASSERT_TRUE(SampleScan::small().write(folder));
+    for (const auto& entry : fs::directory_iterator(folder))
+        if (entry.path().extension() == ".png") fs::remove(entry.path());
+    fs::remove(folder / "export.obj");
+    const PlyContent cloud = things();
+    ASSERT_TRUE(writePly(folder / "points.ply", cloud.points, cloud.normals, {}));
+    const fs::path photographs = home.path() / "photographs";
+    fs::create_directory(photographs);
+    auto move = [](const fs::path& from, const fs::path& to) {
+        for (const auto& entry : fs::directory_iterator(from))
+            if (entry.path().extension() == ".jpg") fs::rename(entry.path(), to / entry.path().filename());
+    };
+    auto process = [&] { return std::system((PROGRAM " process --preset fast \"" + folder.string() + "\" > /dev/null 2>&1").c_str()); };
+    move(folder, photographs);
+    const auto before = contentsOf(folder);
+    EXPECT_NE(process(), 0);   // a mesh, but nothing to texture it from
+    EXPECT_TRUE(contentsOf(folder) == before);
+    move(photographs, folder);
+    EXPECT_EQ(process(), 0);
+    const auto scan = Scan::init(folder);
+    EXPECT_TRUE(scan->hasTexturedModel());
+    EXPECT_TRUE(scan->untexturedMeshURL());
+    EXPECT_GT(scan->scanInfo->numFaces_orig, 0);
 }
