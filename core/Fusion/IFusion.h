@@ -35,7 +35,7 @@ struct ColorRenderBuffer {
 /// The record for a scan that begins with `first`, whose intrinsics belong to images of the size `image`. `dense` is for `Fusion`.
 FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxelScale, bool dense);
 
-/// Saved depth to be fused again, see `readDepthFrame`. What lies beyond 6 m is left out.
+/// Saved depth to be fused again, see `readDepthFrame`. What lies beyond 6 m is left out. Fails for more than 16 million pixels.
 Result<DepthFrame> load_depth_image(const FrameData& frame, int minConfidence, bool hasOffset);
 /// Makes saved depth of any size fit an engine that was set up with other saved depth.
 void fitToSetup(DepthFrame& saved, const FusionSetupArgs& args);

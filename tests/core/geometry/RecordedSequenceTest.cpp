@@ -1,6 +1,7 @@
 #include "core/geometry/RecordedSequence.h"
 
-#include "core/Fusion/IFusion.h"
+#include "core/Fusion/OVFusion.h"
+#include "core/geometry/ObjText.h"
 #include "tests/support/SequenceOf.h"
 
 #include <Eigen/Geometry>
@@ -81,4 +82,24 @@ TEST(RecordedSequence, LeavesOutFramesThatWouldLie) {
     EXPECT_EQ(frames->leftOut, 2u);
     EXPECT_FALSE(load_depth_image((*frames)[0], 0, false));   // 8 bits a pixel are no depth
     EXPECT_TRUE(load_depth_image((*frames)[1], 0, false));
+}
+
+TEST(RecordedSequence, MixedSizesMakeOneWall) {
+    TemporaryFolder folder;
+    writeWall(folder.path(), 8);
+    for (size_t i = 1; i < 8; ++i) ASSERT_TRUE(writePng(sequenceFile(folder.path(), i, "depth.png"), Pixels16(320, 240, 1, 2000)));
+    const LoadedFrames frames = loadSequence(folder.path()).value();
+    OVFusion engine;
+    for (const FrameData& data : frames) {
+        DepthFrame frame = load_depth_image(data, 0, false).value();
+        if (&data == &frames[0]) engine.setup(fusionSetup(frame, {frame.depth.width, frame.depth.height}, 0.01f, false));
+        fitToSetup(frame, engine.fusionParams());
+        ASSERT_TRUE(engine.processARFrame(frame));
+        engine.finish();
+    }
+    ASSERT_TRUE(engine.saveMesh(folder.path() / "wall.obj").success);
+    const SimpleObjMesh wall = readObj(folder.path() / "wall.obj")->mesh;
+    Eigen::AlignedBox3f box;
+    for (size_t i = 0; i < wall.positions.size(); i += 3) box.extend(Eigen::Vector3f::Map(&wall.positions[i]));
+    EXPECT_LT((box.sizes() - Eigen::Vector3f(640, 480, 0) / 585 * 2).cwiseAbs().maxCoeff(), 0.03f) << box.sizes().transpose();
 }
