@@ -54,8 +54,11 @@ Result<nlohmann::json> parseJson(std::string_view text) {
     if (isTooDeep(text)) return Failure{"it is nested too deeply"};
     try {
         return nlohmann::json::parse(text);
-    } catch (const nlohmann::json::exception& error) {
-        return Failure{error.what()};
+    } catch (const nlohmann::json::parse_error& error) {
+        if (text.find_first_not_of(" \t\r\n") == text.npos) return Failure{"it is empty"};
+        return Failure{error.byte > text.size() ? "its end is missing" : "it makes no sense at byte " + std::to_string(error.byte)};
+    } catch (const nlohmann::json::exception&) {
+        return Failure{"it holds numbers beyond all bounds"};
     }
 }
 

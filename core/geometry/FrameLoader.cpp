@@ -17,9 +17,13 @@
 namespace fs = std::filesystem;
 
 namespace {
-std::vector<float> numbers(const nlohmann::json& record, const char* key, size_t atLeast) {
-    auto list = record.at(key).get<std::vector<float>>();
-    if (list.size() < atLeast) throw std::runtime_error(std::string("\"") + key + "\" holds too few numbers");
+std::vector<float> numbers(const std::string& path, const nlohmann::json& record, const char* key, size_t count) {
+    std::vector<float> list;
+    try {
+        list = record.at(key).get<std::vector<float>>();
+    } catch (const nlohmann::json::exception&) {   // told below
+    }
+    if (list.size() < count) throw std::runtime_error("\"" + path + "\" lacks the " + std::to_string(count) + " numbers \"" + key + "\"");
     return list;
 }
 
@@ -162,9 +166,9 @@ void ReadCalibrationJson(Camera2& camera, const std::string& path, int width, in
     const auto read = readJson(path);
     if (!read) throw std::runtime_error(read.reason());
     const nlohmann::json& record = *read;
-    auto intrinsics = numbers(record, "intrinsic_matrix", 9);
-    auto rotation = numbers(record, "rotation_matrix", 9);
-    auto reference = numbers(record, "intrinsic_matrix_reference_dimensions", 2);
+    auto intrinsics = numbers(path, record, "intrinsic_matrix", 9);
+    auto rotation = numbers(path, record, "rotation_matrix", 9);
+    auto reference = numbers(path, record, "intrinsic_matrix_reference_dimensions", 2);
     if (!(reference[0] > 0 && reference[1] > 0)) throw std::runtime_error("\"" + path + "\" tells no reference size for its lens");
     camera.intrinsics = fromRows<3>(intrinsics);
     for (int column : {0, 2}) camera.intrinsics(0, column) *= float(width) / reference[0];
