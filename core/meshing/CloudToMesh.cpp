@@ -13,6 +13,7 @@
 #include <cmath>
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/geometry/TriangleMesh.h>
+#include <pthread.h>
 #include <queue>
 
 using Eigen::Vector3d;
@@ -29,6 +30,25 @@ constexpr double farthest = 0.03;         // from the points: what lies beyond w
 
 struct Plane {
     Vector3d middle, normal;
+};
+
+/// Threads that start meanwhile get small stacks. The reconstruction starts thousands, one after the other; those of the
+/// usual size were given back to the system each time, which took most of its time.
+struct SmallStacks {
+    pthread_attr_t before;
+    SmallStacks() {
+        pthread_getattr_default_np(&before);
+        pthread_attr_t small;
+        pthread_getattr_default_np(&small);
+        pthread_attr_setstacksize(&small, 1 << 20);
+        pthread_setattr_default_np(&small);
+        pthread_attr_destroy(&small);
+    }
+    ~SmallStacks() {
+        pthread_setattr_default_np(&before);
+        pthread_attr_destroy(&before);
+    }
+    SmallStacks(const SmallStacks&) = delete;
 };
 
 /// The plane through some points within `radius`, near ones counting more.
@@ -148,7 +168,10 @@ Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job
     // Finer cells than the points can fill change nothing but the time, which triples with each level.
     const double width = margin * (points->GetMaxBound() - points->GetMinBound()).maxCoeff();
     const auto depth = size_t(std::clamp(std::ceil(std::log2(width / (grid / 2))), 5., 10.));
-    const auto surface = std::get<0>(open3d::geometry::TriangleMesh::CreateFromPointCloudPoisson(*points, depth, 0, float(margin), false, 1));
+    const auto surface = [&] {
+        const SmallStacks stacks;
+        return std::get<0>(open3d::geometry::TriangleMesh::CreateFromPointCloudPoisson(*points, depth, 0, float(margin), false, 1));
+    }();
     if (!job.report(0.85f)) return Failure{"Cancelled"};
     const std::vector<Vector3d>& corners = surface->vertices_;
     const Tree tree(points->points_);
