@@ -156,6 +156,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const 
     for (const TexturePicture& picture : texturePictures)
         if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);
     const uint64_t captured = ReadObjInfo((run->folder() / "export.obj").c_str());   // made of points
+    if (present(run->folder() / "optimized_poses") && !present(run->folder() / "tracks.mp4")) outdated.push_back("tracks.mp4");
     auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
         if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
         if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/mvicp/RelativeOffsets.h"
 
 #include <algorithm>
 #include <atomic>
@@ -9,6 +10,7 @@
 namespace mvicp {
 namespace {
 constexpr size_t fewestPoints = 30, fewestShared = 5;
+constexpr int mostTries = 3;
 constexpr float goodEnough = 0.9f, farthest = 0.5f;
 
 struct OffsetMatch {
@@ -31,10 +33,11 @@ OffsetMatch bestOffset(const OffsetSearch& search, const MatchingCloud& earlier,
     return {offsets[best], scores[best]};
 }
 
-OffsetMatch match_frame_pair(const FramePair& pair, const std::vector<WorldPoints>& points, const std::vector<MatchingCloud>& clouds, const MVICPArgs& args) {
+OffsetMatch match_frame_pair(const FramePair& pair, const std::vector<WorldPoints>& points, const std::vector<MatchingCloud>& clouds, const MVICPArgs& args, bool again) {
     const MatchingCloud &earlier = clouds[size_t(pair.earlier)], &later = clouds[size_t(pair.later)];
     const Points &source = points[size_t(pair.earlier)].points, &target = points[size_t(pair.later)].points;
-    if (std::min({earlier.points.size(), later.points.size(), source.size(), target.size()}) < fewestPoints) return {};
+    const bool enoughPoints = std::min(source.size(), target.size()) >= fewestPoints;
+    if (std::min(earlier.points.size(), later.points.size()) < fewestPoints || (!enoughPoints && !again)) return {};
 
     OffsetSearch search{.source = source, .target = target};
     search.maximumDistance = std::min(float(pair.gap) * args.max_radius_factor, farthest);
@@ -45,13 +48,13 @@ OffsetMatch match_frame_pair(const FramePair& pair, const std::vector<WorldPoint
         if (match.score > 0 && match.score > best.score) best = match;
         return match.score >= goodEnough;
     };
-    if (pair.shared.size() > fewestShared) {
+    if (enoughPoints && pair.shared.size() > fewestShared) {
         OffsetSearch tracked = search;
         tracked.pairs = pair.shared;
         if (consider(bestOffset(tracked, earlier, later, std::max(best.score, args.min_required_align_score)))) return best;
     }
-    if (consider(bestOffset(search, earlier, later, std::max(best.score, args.min_required_align_score)))) return best;
-    if (pair.shared.empty() || pair.gap > 20) {
+    if (enoughPoints && consider(bestOffset(search, earlier, later, std::max(best.score, args.min_required_align_score)))) return best;
+    if (pair.shared.empty() || pair.gap > 20 || (again && best.score < args.min_required_align_score)) {
         OffsetSearch cloud{.source = earlier.points, .target = later.points};
         cloud.sourceNormals = &earlier.normals, cloud.targetNormals = &later.normals, cloud.sourceColours = &earlier.colours, cloud.targetColours = &later.colours;
         cloud.maximumDistance = search.maximumDistance, cloud.mostOffsets = search.mostOffsets, cloud.seed = search.seed;
@@ -81,6 +84,28 @@ std::vector<IndexPair> get_pair_matches(const SeenTracks& seen, int earlier, int
     }
     return shared;
 }
+
+/// `again`: with the clouds too, where points alone found nothing.
+RelativeOffsets measure(const std::vector<FramePair>& pairs, const std::vector<WorldPoints>& points, const std::vector<MatchingCloud>& clouds, const MVICPArgs& args, bool again, const Job& job) {
+    std::vector<OffsetMatch> found(pairs.size());
+    std::atomic<int> done = 0;
+    parallelFor(pairs.size(), [&](size_t i) {
+        if (job.cancelled()) return;
+        found[i] = match_frame_pair(pairs[i], points, clouds, args, again);
+        job.report(float(++done) / float(pairs.size()));
+    });
+
+    RelativeOffsets offsets(clouds.size());
+    for (size_t i = 0; i < pairs.size(); ++i) {
+        logFormat(" got %5zu matches for image %4i -> %4i   score %5.2f", pairs[i].shared.size(), pairs[i].earlier, pairs[i].later, double(found[i].score));
+        if (found[i].score > 0 && found[i].score >= args.min_required_align_score) offsets[size_t(pairs[i].later)].push_back({pairs[i].earlier, found[i].offset, found[i].score});
+    }
+    int broken = 0;
+    for (size_t later = 1; later < offsets.size(); ++later)
+        if (offsets[later].empty()) ++broken, logFormat(" Image: %3zu has no offsets", later);
+    logFormat(" Total pairs:  %4zu   broken:  %4i   max_radius_factor:  %5.2f", pairs.size(), broken, double(args.max_radius_factor));
+    return offsets;
+}
 }
 
 RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks, const std::vector<WorldPoints>& points,
@@ -96,24 +121,15 @@ RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks,
             if (gap <= later) pairs.push_back({later - gap, later, places[size_t(later)] - places[size_t(later - gap)], get_pair_matches(seen, later - gap, later)});
     }
 
-    std::vector<OffsetMatch> found(pairs.size());
-    std::atomic<int> done = 0;
-    parallelFor(pairs.size(), [&](size_t i) {
-        if (job.cancelled()) return;
-        found[i] = match_frame_pair(pairs[i], points, clouds, args);
-        job.report(float(++done) / float(pairs.size()));
-    });
-
-    RelativeOffsets offsets(clouds.size());
-    for (size_t i = 0; i < pairs.size(); ++i) {
-        logFormat(" got %5zu matches for image %4i -> %4i   score %5.2f", pairs[i].shared.size(), pairs[i].earlier, pairs[i].later, double(found[i].score));
-        if (found[i].score > 0 && found[i].score >= args.min_required_align_score) offsets[size_t(pairs[i].later)].push_back({pairs[i].earlier, found[i].offset, found[i].score});
+    // A camera that moved faster than the options allow leaves frames alone, or joins them wrongly: look farther.
+    MVICPArgs farther = args;
+    RelativeOffsets best;
+    for (long joined = 0, count = long(clouds.size()), tries = 0; joined < count && tries < mostTries && !job.cancelled(); ++tries, farther.max_radius_factor *= 2) {
+        RelativeOffsets offsets = measure(pairs, points, clouds, farther, tries > 0, job.part(float(tries) / mostTries, float(tries + 1) / mostTries));
+        const auto group = largestGroup(offsets);
+        if (const long together = std::count(group.begin(), group.end(), 1); together > joined) joined = together, best = std::move(offsets);
     }
-    int broken = 0;
-    for (size_t later = 1; later < offsets.size(); ++later)
-        if (offsets[later].empty()) ++broken, logFormat(" Image: %3zu has no offsets", later);
-    logFormat(" Total pairs:  %4zu   broken:  %4i   max_radius_factor:  %5.2f", pairs.size(), broken, double(args.max_radius_factor));
-    return offsets;
+    return best;
 }
 
 }

@@ -22,6 +22,7 @@ using namespace mvicp;
 
 namespace {
 constexpr int farNeighbours[] = {1, 2, 4, 8, 10, 20, 30, 40, 50, 70, 98}, nearNeighbours[] = {1, 2, 3, 4, 6, 10};
+constexpr size_t fewestFrames = 3;           // ICP works on every second one, and a surface must be seen twice
 constexpr int tracksVideoRate = 15;
 constexpr double mostContradiction = 0.15;   // sharp models have 1 to 5 %, scattered ones more than 20 %
 
@@ -100,6 +101,8 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     if (const std::string flaw = run.args.flaw(); !flaw.empty()) throw Stop(flaw);
     StageTimes times;
     const CaptureFrames loaded = times.time("loading", [&] { return orStop(load_frames(run.scan, run.output, job.part(0, 0.1f))); });
+    if (loaded.size() < fewestFrames)
+        throw Stop("The scan has only " + std::string(loaded.size() == 1 ? "one complete frame" : "two complete frames") + ", too few for a model: move the camera slowly round the thing");
     stopIfCancelled(job);
     job.report(0.1f);
     const std::string pictures = loaded.pictures, records = run.output / "optimized_poses";

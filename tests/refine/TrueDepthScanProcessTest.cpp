@@ -152,6 +152,26 @@ TEST_F(TrueDepthScanProcessTest, AFailureLeavesTheScanAsItWas) {
     failsWithoutTrace("reference");
 }
 
+TEST_F(TrueDepthScanProcessTest, TwoFramesAreTooFew) {
+    for (int i = 2; i < 60; ++i) {
+        char name[30];
+        std::snprintf(name, sizeof name, "calib_%05d.json", i);
+        fs::remove(folder.path() / name);
+    }
+    failsWithoutTrace("only two complete frames");
+    fs::remove(folder.path() / "depth_00001.png");
+    failsWithoutTrace("only one complete frame,");
+}
+
+TEST_F(TrueDepthScanProcessTest, TheFastPresetFollowsAQuickCamera) {
+    process.args = mvicpPresets()[0].args;   // 60 frames round the table: steps of 4 cm, where it expects half of that
+    ASSERT_TRUE(writeFile(folder.path() / "tracks.mp4", "of an earlier run"));
+    const auto made = process.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_LT(placeError(), 0.0012);
+    EXPECT_FALSE(fs::exists(folder.path() / "tracks.mp4"));
+}
+
 TEST_F(TrueDepthScanProcessTest, IncompleteFramesAreNamed) {
     fs::remove(folder.path() / "depth_00013.png");
     ASSERT_TRUE(writeFile(folder.path() / "frame_00020.jpg", "no picture"));
