@@ -5,6 +5,7 @@ Item {
     id: page
     required property MeshViewController screen
     readonly property bool hidden: screen.mainUIHidden
+    readonly property bool watching: Shell.hud?.aside ?? false   // a run shows itself on the stage
     readonly property int edge: Theme.compact ? 12 : 20
 
     Shortcut { sequence: "Home"; enabled: page.visible; onActivated: page.screen.resetView() }
@@ -71,6 +72,7 @@ Item {
         }
         Panel {
             id: corner
+            opacity: page.watching ? 0.4 : 1
             anchors { right: parent.right; top: parent.top; margins: page.edge }
             width: actions.width + 16
             height: 52
@@ -129,6 +131,7 @@ Item {
 
         Panel {
             id: bar
+            visible: !page.watching
             anchors { bottom: parent.bottom; bottomMargin: Theme.compact ? 12 : 24; horizontalCenter: parent.horizontalCenter }
             width: tools.width + 28
             height: tools.height + 24

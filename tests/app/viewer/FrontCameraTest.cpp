@@ -41,12 +41,15 @@ TEST_F(FrontCameraTest, BecomesAModelBeforeTheUsersEyes) {
     EXPECT_FALSE(Shell::get().dialog());   // no model yet is no fault
     process();
     ASSERT_TRUE(Shell::get().hud());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return clouds() > 40 || !Shell::get().hud(); }, 120000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return clouds() > 10 || !Shell::get().hud(); }, 120000));
+    ASSERT_TRUE(Shell::get().hud());
+    EXPECT_FALSE(has("action-Process"));   // nothing lies over the clouds
     const Eigen::Matrix4f camera = viewer->sceneView.pointOfView->transform();
     EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 300000));
     settle();
     EXPECT_FALSE(Shell::get().dialog()) << text("alert-message").toStdString();
     EXPECT_EQ(clouds(), 0u);
+    EXPECT_TRUE(has("action-Process"));
     EXPECT_TRUE(viewer->hasMesh());
     EXPECT_TRUE(viewer->currentScan()->hasTexturedModel());
     EXPECT_EQ(viewer->sceneView.pointOfView->transform(), camera);
