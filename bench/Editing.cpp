@@ -43,12 +43,12 @@ void run() {
 
     std::optional<EditedModel> model;
     view3d::MeshModel shown;
-    tell("open", seconds([&] { model = *EditedModel::open(*scan), shown = view3d::toScnGeometry(*model->mesh); }));
+    tell("open", seconds([&] { model = *EditedModel::open(*scan), shown = view3d::toScnGeometry(model->mesh); }));
     const OrientedBoundingBox box = model->cropBox(*scan);
     auto crop = [&](const char* what, const std::function<void(SimpleMesh&)>& cut) {
         EditedModel cropped;
         tell(what, seconds([&] { cropped = model->cropped(cut); }, 3));
-        tell("  and its new shape", seconds([&] { view3d::toScnGeometry(*cropped.mesh, &shown); }, 3));
+        tell("  and its new shape", seconds([&] { view3d::toScnGeometry(cropped.mesh, &shown); }, 3));
     };
     crop("crop by plane", [](SimpleMesh& mesh) { mesh.deleteVertsBelowAxisPlane(0.5f, 1, false); });
     crop("crop by sphere", [](SimpleMesh& mesh) { mesh.deleteVertsInSphere({0, 0, 0}, 1, true); });

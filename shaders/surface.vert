@@ -49,5 +49,8 @@ void main() {
 #endif
 #if TEXTURE
     uv = texcoord;
+#if FROM_BOTTOM
+    uv.y = 1 - uv.y;
+#endif
 #endif
 }

@@ -74,9 +74,6 @@ const std::vector<Option>& windowOptions();
 /// Opens the window on its first screen and returns when it is closed. False when no display answers.
 bool openWindow(const Arguments& arguments);
 
-/// A file's extension in small letters, with its dot.
-std::string extensionOf(const std::string& path);
-
 /// Runs a command as if it had been typed, with the options that hold for the whole program unchanged.
 void runCommand(std::vector<std::string> words);
 

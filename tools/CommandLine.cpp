@@ -129,12 +129,6 @@ int Arguments::integer(const std::string& option, int otherwise, int least, int 
     return int(value);
 }
 
-std::string extensionOf(const std::string& path) {
-    std::string extension = std::filesystem::path(path).extension();
-    std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
-    return extension;
-}
-
 bool wantsJson() { return json; }
 
 Job terminalJob(const std::string& title) {

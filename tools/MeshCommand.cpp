@@ -1,5 +1,6 @@
 #include "tools/MeshCommand.h"
 
+#include "core/base/FileName.h"
 #include "core/base/OutputFile.h"
 #include "tools/ScanArgument.h"
 

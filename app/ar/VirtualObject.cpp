@@ -16,7 +16,7 @@ constexpr int mostPixels = 4096;                   // of a texture: finer detail
 
 /// The middle of a box's bottom. A searched box ends within the lowest voxels, a stored one mostly too; where the model
 /// itself ends close to the bottom, that counts.
-Vector3f footOf(const std::vector<float>& positions, const std::array<Vector3f, 8>& corners) {
+Vector3f footOf(std::span<const float> positions, const std::array<Vector3f, 8>& corners) {
     const Vector3f foot = (corners[0] + corners[1] + corners[2] + corners[3]) / 4;
     Eigen::Matrix3f sides;
     sides << corners[1] - corners[0], corners[4] - corners[0], corners[3] - corners[0];

@@ -42,7 +42,7 @@ void ObjEditorViewController::load() {
     work("load", [scan = *scan_]() -> Result<Shown> {
         auto model = EditedModel::open(scan);
         if (!model) return model.failure();
-        MeshModel shape = toScnGeometry(*model->mesh);
+        MeshModel shape = toScnGeometry(model->mesh);
         return Shown{std::move(*model), std::move(shape)};
     }, [this](Result<Shown> loaded) {
         if (!loaded) return Shell::get().alert("Alert", text(loaded.reason()));
@@ -64,7 +64,7 @@ void ObjEditorViewController::changeModel(std::function<EditedModel(const Edited
     if (!ready()) return;
     work("edit", [edit = std::move(edit), model = model_, shape = shape_] {
         EditedModel next = edit(model);
-        MeshModel nextShape = toScnGeometry(*next.mesh, &shape);
+        MeshModel nextShape = toScnGeometry(next.mesh, &shape);
         return Shown{std::move(next), std::move(nextShape)};
     }, [this, done = std::move(done)](Shown shown) {
         show(std::move(shown));

@@ -4,6 +4,7 @@
 #include "app/storage/AppSettings.h"
 #include "app/storage/FolderCopy.h"
 #include "app/storage/ScanRun.h"
+#include "core/base/CharacterText.h"
 #include "core/base/OutputFile.h"
 #include "core/exporters/ZipArchive.h"
 
@@ -20,19 +21,15 @@ const Failure cancelled{"Cancelled"};
 std::string baseName(const Scan& scan, const ExportFormat& format, const ExportOptions& options, bool archive) {
     const bool cloud = format.type > ExportType::POINTCLOUDS;
     const std::string otherwise = options.modelName.value_or(archive ? "archive" : cloud ? "point_cloud" : "model");
-    const std::string title = scan.exportFileName({}, otherwise);
-    const bool noTitle = title.empty() || title[0] == '.';  // only signs that no file name takes
     const bool withTime = options.appendDateToName && (archive || format.type != ExportType::USDZ);  // a package is known by its title
-    std::string name = scan.exportFileName({}, otherwise, withTime, options.forceDefaultTitle || noTitle);
+    std::string name = scan.exportFileName({}, otherwise, withTime, options.forceDefaultTitle);
     if (!options.appendDateToName) {
         std::string kind = format.name();
         if (!archive) kind.erase(0, std::string_view(format.extension).size());  // "las-geo" and "xyzrgb" begin with their endings
         if (!kind.empty() && kind[0] != '-') kind.insert(0, "-");
         std::replace(kind.begin(), kind.end(), '-', '_');
         constexpr size_t longest = 240;  // leaves room for a number and the ending
-        size_t end = std::min(name.size(), longest - kind.size());
-        while (end < name.size() && (name[end] & 0xC0) == 0x80) --end;  // within a character
-        name.replace(end, name.npos, kind);
+        name = std::string(withinBytes(name, longest - kind.size())) + kind;
     }
     return whitespaceToUnderscores(name);  // OBJ files name their neighbours, and many readers stop at a blank
 }

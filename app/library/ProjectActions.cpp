@@ -4,10 +4,8 @@
 #include "app/library/ScanPicker.h"
 #include "app/shell/Background.h"
 #include "app/storage/Project.h"
+#include "core/base/FileName.h"
 #include "platform/preferences/Folders.h"
-
-#include <algorithm>
-#include <cctype>
 
 namespace fs = std::filesystem;
 
@@ -21,10 +19,8 @@ std::vector<fs::path> newestClouds(size_t most) {
     std::vector<fs::path> found;
     const auto files = sortedContents(documentsFolder(), FileDateKey::creationDate, /*ascending*/ false);
     for (const fs::path& file : files ? *files : std::vector<fs::path>()) {
-        std::string extension = file.extension();
-        std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
         std::error_code error;
-        if (extension == ".ply" && fs::is_regular_file(file, error) && found.size() < most) found.push_back(file);
+        if (extensionOf(file) == ".ply" && fs::is_regular_file(file, error) && found.size() < most) found.push_back(file);
     }
     return found;
 }

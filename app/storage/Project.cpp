@@ -5,6 +5,7 @@
 #include "app/storage/JournalState.h"
 #include "app/storage/RecordMerge.h"
 #include "app/storage/Scan.h"
+#include "core/base/FileName.h"
 #include "core/base/Json.h"
 #include "core/base/Uuid.h"
 #include "core/base/Log.h"
@@ -317,9 +318,7 @@ Result<void> Project::removeScan(const Scan& scan) {
 }
 
 Result<void> Project::importReferenceScan(const fs::path& file, const Job& job) try {
-    std::string extension = file.extension();
-    std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
-    if (extension != ".ply") return Failure{"Failed to import scan. Invalid input format"};
+    if (extensionOf(file) != ".ply") return Failure{"Failed to import scan. Invalid input format"};
     const auto problem = [](const std::string& reason) { return Failure{"There was a problem importing that scan:\n" + reason}; };
 
     const TemporaryFolder work(url);

@@ -4,6 +4,7 @@
 #include "app/storage/FileExchange.h"
 #include "app/storage/JournalState.h"
 #include "app/storage/RecordMerge.h"
+#include "core/base/CharacterText.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
@@ -54,13 +55,11 @@ std::string localTime(const char* format) {
     return {text, std::strftime(text, sizeof text, format, &parts)};
 }
 
-/// File systems take names of 255 bytes; the time and the extension need some of them.
-std::string safeFileName(const std::string& title) {
-    std::string name = whitespaceToUnderscores(sanitizedFileName(title));
-    if (name.size() < 240) return name;
-    size_t end = 239;
-    while (end && (name[end] & 0xC0) == 0x80) --end;  // within a character
-    return name.substr(0, end);
+/// `otherwise` for titles that make no name, or a hidden one.
+std::string safeFileName(const std::string& title, const std::string& otherwise) {
+    constexpr size_t longest = 239;   // file systems take names of 255 bytes; the time and the extension need some of them
+    const std::string name(withinBytes(whitespaceToUnderscores(sanitizedFileName(title)), longest));
+    return name.empty() || name[0] == '.' ? otherwise : name;
 }
 
 /// Shortest form that reads back, always with a decimal point or an exponent.
@@ -226,12 +225,12 @@ std::optional<std::string> Scan::gpsCoordinateString() const {
 }
 
 fs::path Scan::usdzURL() const {
-    return url / ((scanInfo && scanInfo->title ? safeFileName(*scanInfo->title) : "model") + ".usdz");
+    return url / ((scanInfo && scanInfo->title ? safeFileName(*scanInfo->title, "model") : "model") + ".usdz");
 }
 
 std::string Scan::exportFileName(std::optional<std::string> extension, const std::string& defaultName, bool appendTime,
                                  bool forceDefault) const {
-    std::string name = scanInfo && scanInfo->title && !forceDefault ? safeFileName(*scanInfo->title) : defaultName;
+    std::string name = scanInfo && scanInfo->title && !forceDefault ? safeFileName(*scanInfo->title, defaultName) : defaultName;
     if (appendTime) name += localTime("_%H_%M_%S");
     if (!extension || extension->empty()) return name;
     std::transform(extension->begin(), extension->end(), extension->begin(),

@@ -98,7 +98,7 @@ KeypointData detect_keypoints(int frameIndex, const FrameData& frame, Pixels8& p
         for (int i : kept) shown.push_back(found[size_t(i)]);
         cv::Mat drawn;
         cv::drawKeypoints(matOf(photograph), shown, drawn, cv::Scalar(255, 20, 5));
-        if (auto written = writeJpeg(pictures / ("keypoints_sdcnms_" + std::to_string(frameIndex) + ".jpg"), pixelsOf<uint8_t>(drawn)); !written) logLine(written.reason());
+        if (auto written = writeJpeg(pictures / ("keypoints_sdcnms_" + std::to_string(frameIndex) + ".jpg"), imageWithCVMat<uint8_t>(drawn)); !written) logLine(written.reason());
     }
     return data;
 }

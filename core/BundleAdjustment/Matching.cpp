@@ -148,5 +148,5 @@ void drawMatches(const ImagePair& pair, const std::vector<FrameData>& frames, co
     }
     const std::string numbers = std::to_string(pair.image_index0) + "_" + std::to_string(pair.image_index1) + ".jpg";
     for (const auto& [name, picture] : {std::pair{"match_stack", &both}, {"match_", &one}})
-        if (auto written = writeJpeg(pictures / "matches" / (name + numbers), pixelsOf<uint8_t>(*picture)); !written) logLine(written.reason());
+        if (auto written = writeJpeg(pictures / "matches" / (name + numbers), imageWithCVMat<uint8_t>(*picture)); !written) logLine(written.reason());
 }

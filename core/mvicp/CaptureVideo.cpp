@@ -21,7 +21,7 @@ constexpr size_t atOnce = 16;   // pictures in memory
 Pixels8 smallCopy(Pixels8& photograph, ImageSize size) {
     cv::Mat small;
     cv::resize(matOf(photograph), small, cv::Size(size.width, size.height), 0, 0, cv::INTER_LINEAR);
-    return pixelsOf<uint8_t>(small);
+    return imageWithCVMat<uint8_t>(small);
 }
 
 /// Some cameras begin with a picture taken before there was light.

@@ -3,6 +3,15 @@
 #include "platform/queues/MainQueue.h"
 #include "platform/queues/NotificationCenter.h"
 
+int imagePropertyOrientation(DeviceOrientation held) {
+    switch (held) {
+        case DeviceOrientation::PortraitUpsideDown: return 8;
+        case DeviceOrientation::LandscapeLeft: return 1;
+        case DeviceOrientation::LandscapeRight: return 3;
+        default: return 6;
+    }
+}
+
 OrientationDetector& OrientationDetector::shared() {
     static OrientationDetector detector;
     return detector;

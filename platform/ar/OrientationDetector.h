@@ -7,6 +7,8 @@
 
 /// How the device is held. The numbers are the platform's.
 enum class DeviceOrientation { Unknown, Portrait, PortraitUpsideDown, LandscapeLeft, LandscapeRight, FaceUp, FaceDown };
+/// How the camera's picture must be turned then to stand upright, as the number by which image files tell it.
+int imagePropertyOrientation(DeviceOrientation held);
 
 /// Tells how the device is held, by the direction of gravity. Used on the main thread.
 class OrientationDetector {

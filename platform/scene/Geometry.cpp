@@ -1,6 +1,7 @@
 #include "platform/scene/Geometry.h"
 
 #include "core/base/Parallel.h"
+#include "core/base/PixelTools.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -31,7 +32,7 @@ uint32_t packColor(float red, float green, float blue, float alpha) {
 
 namespace {
 
-Box boundsOf(const std::vector<float>& positions) {
+Box boundsOf(std::span<const float> positions) {
     const size_t count = positions.size() / 3, grain = 1 << 16;
     std::vector<Box> parts(count / grain + 1);
     parallelFor(parts.size(), [&](size_t part) {
@@ -46,7 +47,7 @@ Box boundsOf(const std::vector<float>& positions) {
 }
 
 /// The usual distance between neighbours, from some points compared with all.
-float spacing(const std::vector<float>& positions, const Box& bounds) {
+float spacing(std::span<const float> positions, const Box& bounds) {
     const size_t count = positions.size() / 3, samples = std::min<size_t>(count, 48);
     if (count < 2) return std::max(bounds.radius() / 50, 0.01f);
     std::vector<float> nearest(samples);
@@ -65,9 +66,17 @@ float spacing(const std::vector<float>& positions, const Box& bounds) {
     return std::isfinite(nearest[samples * 3 / 4]) ? nearest[samples * 3 / 4] * 1.6f : 0.01f;
 }
 
+
+GeometryView viewOf(const GeometryData& data) {
+    return {data.primitive, data.positions, data.normals, data.colors, data.texcoords, data.indices, data.pointSize, data.texcoordsFromBottom};
 }
 
-Geometry::Geometry(GeometryData data) : data_(std::move(data)), bounds_(boundsOf(data_.positions)) {
+}
+
+Geometry::Geometry(GeometryData data) : Geometry(std::make_shared<const GeometryData>(std::move(data))) {}
+Geometry::Geometry(std::shared_ptr<const GeometryData> data) : Geometry(viewOf(*data), data) {}
+
+Geometry::Geometry(const GeometryView& data, std::shared_ptr<const void> owner) : owner_(std::move(owner)), data_(data), bounds_(boundsOf(data_.positions)) {
     if (data_.primitive == Primitive::Points && data_.pointSize <= 0) data_.pointSize = spacing(data_.positions, bounds_);
 }
 
@@ -229,7 +238,7 @@ std::optional<GeometryHit> Geometry::hit(const Ray& ray, bool bothSides, float l
 // --- a draft for moving pictures ---
 
 CoarseGeometry coarser(const Geometry& mesh, size_t faces) {
-    const GeometryData& data = mesh.data();
+    const GeometryView& data = mesh.data();
     const size_t count = mesh.numElements();
     std::vector<double> areas(count / 4096 + 1);
     parallelFor(areas.size(), [&](size_t part) {
@@ -250,6 +259,7 @@ CoarseGeometry coarser(const Geometry& mesh, size_t faces) {
     while (size < vertices * 2) size *= 2;
     std::vector<Slot> slots(size);
     GeometryData draft;
+    draft.texcoordsFromBottom = data.texcoordsFromBottom;
     std::vector<uint32_t> target(vertices), share;
     std::vector<uint64_t> places;   // of the draft's vertices
     for (size_t i = 0; i < vertices; ++i) {
@@ -369,14 +379,7 @@ GeometryPtr wireGeometry(const std::vector<float>& positions, const std::vector<
 }
 
 Texture::Texture(Pixels8 image, int mipmaps) : width_(std::max(1, image.width)), height_(std::max(1, image.height)) {
-    const bool ready = image.channels == 4 && !image.empty();
-    Pixels8 first = ready ? std::move(image) : Pixels8(width_, height_, 4, 255);
-    if (!ready && !image.empty()) parallelFor(size_t(image.height), [&](size_t y) {
-        const uint8_t* from = image.row(int(y));
-        uint8_t* to = first.row(int(y));
-        for (int x = 0; x < image.width; ++x, from += image.channels, to += 4)
-            for (int c = 0; c < 4; ++c) to[c] = c < image.channels ? from[c] : c == 3 ? 255 : from[0];
-    }, 64);
+    Pixels8 first = image.empty() ? Pixels8(width_, height_, 4, 255) : image.channels == 4 ? std::move(image) : withChannels(image, 4);
     levels_.push_back(std::move(first));
     while (int(levels_.size()) < mipmaps && (levels_.back().width > 1 || levels_.back().height > 1)) {
         const Pixels8& big = levels_.back();

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace view3d {
@@ -38,15 +39,21 @@ struct GeometryHit {
 enum class Primitive { Triangles, Points };
 
 /// What a geometry is made of. Colours and normals are packed as the graphics card takes them.
-struct GeometryData {
+template <template <class> class Array>
+struct GeometryArrays {
     Primitive primitive = Primitive::Triangles;
-    std::vector<float> positions;    ///< x, y, z per vertex
-    std::vector<uint32_t> normals;   ///< packNormal() per vertex, or empty
-    std::vector<uint32_t> colors;    ///< packColor() per vertex, or empty
-    std::vector<float> texcoords;    ///< u, v per vertex with v = 0 at the image's top, or empty
-    std::vector<uint32_t> indices;   ///< three per triangle; unused for points
+    Array<float> positions;          ///< x, y, z per vertex
+    Array<uint32_t> normals;         ///< packNormal() per vertex, or empty
+    Array<uint32_t> colors;          ///< packColor() per vertex, or empty
+    Array<float> texcoords;          ///< u, v per vertex, or empty
+    Array<uint32_t> indices;         ///< three per triangle; unused for points
     float pointSize = 0;             ///< metres; 0 takes the usual distance between neighbours
+    bool texcoordsFromBottom = false;   ///< v = 0 at the image's bottom, not at its top
 };
+template <class T> using OwnArray = std::vector<T>;
+template <class T> using ArrayView = std::span<const T>;
+using GeometryData = GeometryArrays<OwnArray>;
+using GeometryView = GeometryArrays<ArrayView>;   ///< of arrays that belong to others
 
 uint32_t packNormal(const Eigen::Vector3f& unit);
 Eigen::Vector3f unpackNormal(uint32_t packed);
@@ -57,9 +64,11 @@ uint32_t packColor(float red, float green, float blue, float alpha = 1);
 class Geometry {
 public:
     explicit Geometry(GeometryData data);
+    /// Draws from the arrays of `owner`, which it keeps alive. They must not change any more.
+    Geometry(const GeometryView& data, std::shared_ptr<const void> owner);
     ~Geometry();
 
-    const GeometryData& data() const { return data_; }
+    const GeometryView& data() const { return data_; }
     const Box& bounds() const { return bounds_; }
     size_t numVertices() const { return data_.positions.size() / 3; }
     size_t numElements() const {
@@ -76,8 +85,11 @@ public:
     void prepareHits() const;
 
 private:
+    explicit Geometry(std::shared_ptr<const GeometryData> data);
+
     struct Tree;
-    GeometryData data_;
+    std::shared_ptr<const void> owner_;
+    GeometryView data_;
     Box bounds_;
     mutable std::once_flag treeMade_;
     mutable std::unique_ptr<Tree> tree_;

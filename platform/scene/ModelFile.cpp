@@ -1,11 +1,10 @@
 #include "platform/scene/ModelFile.h"
 
+#include "core/base/FileName.h"
 #include "core/geometry/ObjText.h"
 #include "core/geometry/PlyFile.h"
 #include "platform/scene/PointCloudGeometry.h"
 
-#include <algorithm>
-#include <cctype>
 #include <future>
 
 namespace fs = std::filesystem;
@@ -13,12 +12,6 @@ namespace fs = std::filesystem;
 namespace view3d {
 
 namespace {
-std::string lowerExtension(const fs::path& file) {
-    std::string extension = file.extension();
-    std::transform(extension.begin(), extension.end(), extension.begin(), [](unsigned char c) { return char(std::tolower(c)); });
-    return extension;
-}
-
 /// One picture dresses the whole model: that of most faces.
 std::string mainPicture(const ObjText& content) {
     std::vector<size_t> faces(content.materials.size());
@@ -36,9 +29,10 @@ Result<ModelFile> readObjModel(const fs::path& file, const fs::path& given, int 
     auto content = readObj(file, {.texcoords = true, .materials = given.empty()});
     if (!content) return content.failure();
     ModelFile model;
-    model.geometry = meshGeometry(content->mesh);
     const std::string named = mainPicture(*content);
-    if (content->mesh.isTextured() && !(given.empty() && named.empty())) {
+    const bool textured = content->mesh.isTextured();
+    model.geometry = meshGeometry(std::move(content->mesh));
+    if (textured && !(given.empty() && named.empty())) {
         const auto picture = given.empty() ? fileBeside(file, named) : Result<fs::path>(given);
         auto texture = reading.valid() ? reading.get() : picture ? readTexture(*picture, mostPixels) : Result<TexturePtr>(picture.failure());
         if (texture) model.texture = *texture;
@@ -62,15 +56,15 @@ Result<ModelFile> readPlyModel(const fs::path& file) {
         for (double coordinate : point) mesh.positions.push_back(float(coordinate));
     std::vector<uint32_t> colors;
     for (const Eigen::Vector3d& color : content->colors) colors.push_back(packColor(float(color.x()), float(color.y()), float(color.z())));
-    model.geometry = meshGeometry(mesh, std::move(colors));
+    model.geometry = meshGeometry(std::move(mesh), std::move(colors));
     return model;
 }
 }
 
-bool isModelFile(const fs::path& file) { return lowerExtension(file) == ".obj" || lowerExtension(file) == ".ply"; }
+bool isModelFile(const fs::path& file) { return extensionOf(file) == ".obj" || extensionOf(file) == ".ply"; }
 
 Result<ModelFile> readModel(const fs::path& file, const fs::path& picture, int mostPixels) {
-    auto model = lowerExtension(file) == ".ply" ? readPlyModel(file) : readObjModel(file, picture, mostPixels);
+    auto model = extensionOf(file) == ".ply" ? readPlyModel(file) : readObjModel(file, picture, mostPixels);
     if (model && !model->geometry->numElements()) return Failure{"\"" + file.filename().string() + "\" holds no surface and no points"};
     return model;
 }

@@ -279,7 +279,7 @@ Gl::Buffers& Gl::upload(const GeometryPtr& geometry) {
         glVertexArrayAttribBinding(b.array, location, location);
         glEnableVertexArrayAttrib(b.array, location);
     };
-    const GeometryData& data = geometry->data();
+    const GeometryView& data = geometry->data();
     attribute(0, b.positions = buffer(data.positions), 3, GL_FLOAT, false, 12);
     attribute(1, b.normals = buffer(data.normals), 4, GL_INT_2_10_10_10_REV, true, 4);
     attribute(2, b.colors = buffer(data.colors), 4, GL_UNSIGNED_BYTE, true, 4);
@@ -363,7 +363,7 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
         {Shader::SphereCrop, "SPHERE_CROP"}, {Shader::SphereRim, "SPHERE_RIM"}, {Shader::PlaneCrop, "PLANE_CROP"},
         {Shader::BoxCrop, "BOX_CROP"}, {Shader::Bands, "BANDS"}, {Shader::Wires, "WIRES"}, {Shader::Squares, "SQUARES"}};
     const Material& material = item.material;
-    const GeometryData& data = item.geometry->data();
+    const GeometryView& data = item.geometry->data();
     const Shader shader = material.shader;
     std::string defines;
     auto define = [&](const char* name, bool on = true) { defines += std::string("#define ") + name + (on ? " 1\n" : " 0\n"); };
@@ -375,6 +375,7 @@ GLuint Gl::surfaceProgram(const DrawItem& item, bool occlusion) {
     define("POINTS", data.primitive == Primitive::Points);
     define("COLORS", !data.colors.empty() && material.vertexColors);
     define("TEXTURE", material.texture && !data.texcoords.empty());
+    define("FROM_BOTTOM", data.texcoordsFromBottom);
     define("NEEDS_NORMAL", shader == Shader::Normals || shader == Shader::CloudTint || shader == Shader::SphereRim || shader == Shader::Wires || shader == Shader::Squares);
     define("NEEDS_PLACE", shader != Shader::Surface && shader != Shader::Normals && shader != Shader::CloudTint && shader != Shader::Wires);
     GLuint& program = surfaces_[defines];

@@ -1,5 +1,6 @@
 #include "platform/scene/ResizableOBBNode.h"
 
+#include "platform/scene/ScreenRays.h"
 #include "platform/scene/Shapes.h"
 
 #include <algorithm>
@@ -235,10 +236,9 @@ void ResizableOBBNode::turn(const Gesture& pan) {
     const Vector3f center = rotateTorus_->worldPosition();
     auto angle = [&](const Vector2f& point) {
         const Ray ray = sceneView_.ray(point);
-        const float away = (center.y() - ray.origin.y()) / ray.direction.y();
-        if (std::abs(ray.direction.normalized().y()) < 0.1f || away <= 0) return NAN;
-        const Vector3f hit = ray.origin + ray.direction * away - center;
-        return std::atan2(-hit.z(), hit.x());
+        const auto hit = intersectRayWithHorizontalPlane(ray, center.y());
+        if (!hit || std::abs(ray.direction.normalized().y()) < 0.1f) return NAN;
+        return std::atan2(center.z() - hit->z(), hit->x() - center.x());
     };
     const bool began = pan.phase == Gesture::Began;
     const Vector2f now = began ? Vector2f(pan.at + pan.by) : pan.at, before = now - pan.by;

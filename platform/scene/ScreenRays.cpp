@@ -12,10 +12,16 @@ Vector3f worldPoint(const OVSCNView& view, const Vector2f& screenPoint, float di
     return ray.origin + ray.direction * (camera + distance);
 }
 
+std::optional<Vector3f> intersectRayWithHorizontalPlane(const view3d::Ray& ray, float planeY) {
+    const float way = planeY - ray.origin.y();
+    if (ray.direction.y() == 0) return way == 0 ? std::optional(ray.origin) : std::nullopt;
+    const float distance = way / ray.direction.y();
+    if (!(distance >= 0)) return {};
+    return Vector3f(ray.origin + ray.direction * distance);
+}
+
 std::optional<Vector3f> hitHorizontalPlane(const OVSCNView& view, const Vector2f& screenPoint, float planeY) {
     const view3d::Ray ray = view.ray(screenPoint);
     if (std::abs(ray.direction.y()) < 0.01f) return {};
-    const float distance = (planeY - ray.origin.y()) / ray.direction.y();
-    if (!(distance >= 0)) return {};
-    return Vector3f(ray.origin + ray.direction * distance);
+    return intersectRayWithHorizontalPlane(ray, planeY);
 }

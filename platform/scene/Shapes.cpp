@@ -137,27 +137,30 @@ GeometryPtr tubeGeometry(const std::vector<Vector3f>& line, float radius, int si
     return builder.finish();
 }
 
-GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors) {
-    GeometryData data;
-    data.positions = mesh.positions;
-    data.indices = mesh.indices;
-    const bool textured = mesh.numVertices() && mesh.isTextured();
-    data.normals = smoothNormals(data.positions, data.indices, textured);
-    if (textured) {
-        data.texcoords = mesh.texcoords;
-        parallelFor(mesh.numVertices(), [&](size_t i) { data.texcoords[i * 2 + 1] = 1 - data.texcoords[i * 2 + 1]; }, 1 << 16);
-    }
-    if (colors.size() == mesh.numVertices()) data.colors = std::move(colors);
-    return std::make_shared<const Geometry>(std::move(data));
+GeometryPtr getSCNGeometry_nocopy(std::shared_ptr<const SimpleObjMesh> mesh, std::vector<uint32_t> colors) {
+    struct Owner {
+        std::shared_ptr<const SimpleObjMesh> mesh;
+        std::vector<uint32_t> normals, colors;
+    };
+    const bool textured = mesh->numVertices() && mesh->isTextured();
+    auto owner = std::make_shared<Owner>(Owner{mesh, smoothNormals(mesh->positions, mesh->indices, textured), {}});
+    if (colors.size() == mesh->numVertices()) owner->colors = std::move(colors);
+    GeometryView data{.positions = mesh->positions, .normals = owner->normals, .colors = owner->colors, .texcoords = {}, .indices = mesh->indices};
+    if (textured) data.texcoords = mesh->texcoords, data.texcoordsFromBottom = true;
+    return std::make_shared<const Geometry>(data, std::move(owner));
 }
 
-MeshModel toScnGeometry(const SimpleMesh& mesh, const MeshModel* earlier) {
+GeometryPtr meshGeometry(SimpleObjMesh mesh, std::vector<uint32_t> colors) {
+    return getSCNGeometry_nocopy(std::make_shared<const SimpleObjMesh>(std::move(mesh)), std::move(colors));
+}
+
+MeshModel toScnGeometry(const std::shared_ptr<const SimpleMesh>& mesh, const MeshModel* earlier) {
     MeshModel model;
     if (earlier) model.material = earlier->material;
-    const bool reads = !earlier && !mesh.texture_path.empty();
+    const bool reads = !earlier && !mesh->texture_path.empty();
     parallelFor(reads ? 2 : 1, [&](size_t part) {
-        if (part == 0) model.geometry = meshGeometry(mesh.mesh);
-        else if (auto texture = readTexture(mesh.texture_path)) model.material.texture = *texture, model.material.lit = false;
+        if (part == 0) model.geometry = getSCNGeometry_nocopy({mesh, &mesh->mesh});
+        else if (auto texture = readTexture(mesh->texture_path)) model.material.texture = *texture, model.material.lit = false;
         else logLine("[scene] " + texture.reason());
     });
     return model;

@@ -23,17 +23,20 @@ GeometryPtr torusGeometry(float ringRadius, float pipeRadius, int segments = 64)
 /// A line through `points` as one tube with `sides` sides.
 GeometryPtr tubeGeometry(const std::vector<Eigen::Vector3f>& points, float radius, int sides = 8);
 
-/// A mesh with smooth normals; texture coordinates are kept when there is one pair per vertex.
-GeometryPtr meshGeometry(const SimpleObjMesh& mesh, std::vector<uint32_t> colors = {});
+/// A mesh with smooth normals, drawn from its own arrays, which live as long as the geometry. Texture coordinates count
+/// when there is one pair per vertex, `colors` (packColor) when there is one.
+GeometryPtr getSCNGeometry_nocopy(std::shared_ptr<const SimpleObjMesh> mesh, std::vector<uint32_t> colors = {});
+/// The same with a copy of the mesh, or with one that is given away.
+GeometryPtr meshGeometry(SimpleObjMesh mesh, std::vector<uint32_t> colors = {});
 
 /// The mesh of the screens, with its texture as material: unlit, since it was lit when it was captured.
 struct MeshModel {
     GeometryPtr geometry;
     Material material;
 };
-/// An image that can't be read leaves the mesh without texture and a line in the log. `earlier` is what this made of the
+/// The geometry shares the mesh's arrays. An image that can't be read leaves the mesh without texture and a line in the log. `earlier` is what this made of the
 /// same scan's mesh before an edit: its texture stays, which takes longest.
-MeshModel toScnGeometry(const SimpleMesh& mesh, const MeshModel* earlier = nullptr);
+MeshModel toScnGeometry(const std::shared_ptr<const SimpleMesh>& mesh, const MeshModel* earlier = nullptr);
 
 /// Reads a JPEG or PNG file as texture. One wider or higher than `most` pixels is read at half, quarter or eighth size.
 Result<TexturePtr> readTexture(const std::filesystem::path& path, int most = 1 << 30);

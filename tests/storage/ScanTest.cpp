@@ -400,4 +400,10 @@ TEST_F(ScanTest, LongTitlesEndWithAWholeCharacter) {
     EXPECT_EQ(made->exportFileName("glb", "model"), title.substr(0, 239) + ".glb");
     made->scanInfo->title = "ab" + title.substr(1);
     EXPECT_EQ(made->usdzURL().filename(), "ab" + title.substr(1, 236) + ".usdz");
+    made->scanInfo->title = std::string(238, 'a') + "u\u0308";   // one character of two signs
+    EXPECT_EQ(made->exportFileName("glb", "model"), std::string(238, 'a') + ".glb");
+    for (const char* nothing : {"???", "/.."}) {
+        made->scanInfo->title = nothing;
+        EXPECT_EQ(made->exportFileName("glb", "model"), "model.glb");
+    }
 }

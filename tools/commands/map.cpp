@@ -1,4 +1,5 @@
 #include "app/maps/ScanMapPage.h"
+#include "core/base/FileName.h"
 #include "core/base/OutputFile.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"

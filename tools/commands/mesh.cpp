@@ -3,6 +3,7 @@
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
+#include "core/base/FileName.h"
 #include "core/base/OutputFile.h"
 
 #include <chrono>

@@ -1,10 +1,10 @@
 #include "core/exporters/gltf/GLTFModel.h"
 
+#include "core/base/FileName.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/exporters/Model.h"
 
-#include <algorithm>
 #include <ostream>
 #include <streambuf>
 #include <tiny_gltf.h>
@@ -12,15 +12,10 @@
 namespace fs = std::filesystem;
 
 namespace {
-std::string lowered(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return char(std::tolower(c)); });
-    return text;
-}
-
 Result<GLTFTexture> loadTexture(const fs::path& obj, const std::string& name) {
     logLine("DEBUG: loading material diffuse texture");
     GLTFTexture texture;
-    const std::string extension = lowered(fs::path(name).extension());
+    const std::string extension = extensionOf(name);
     if (extension == ".jpg" || extension == ".jpeg") texture.mimeType = "image/jpeg";
     else if (extension == ".png") texture.mimeType = "image/png";
     else return Failure{"The texture \"" + name + "\" is neither JPEG nor PNG"};
@@ -87,7 +82,7 @@ Result<GLTFModel> GLTFModel::initWithURL(const fs::path& obj) try {
 }
 
 Result<void> GLTFModel::save(const fs::path& path) const try {
-    const bool binary = lowered(path.extension()) != ".gltf";
+    const bool binary = extensionOf(path) != ".gltf";
     size_t size = 0;
     for (const tinygltf::Buffer& buffer : model_->buffers) size += buffer.data.size();
     if (size > 0xF0000000) return Failure{"The model is too large for glTF, which holds 4 GiB"};

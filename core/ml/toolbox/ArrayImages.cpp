@@ -21,22 +21,6 @@ std::nullopt_t refuse(const std::string& why) {
     return std::nullopt;
 }
 
-size_t elementSize(int dataType) {
-    return dataType == MultiArray::float64 ? 8 : dataType == MultiArray::float32 || dataType == MultiArray::int32 ? 4 : 0;
-}
-
-/// Whether every element that shape and strides name lies in the array's memory.
-bool isWhole(const MultiArray& array) {
-    if (array.strides.size() != array.shape.size() || !elementSize(array.dataType)) return false;
-    const double room = double(array.data.size() / elementSize(array.dataType));
-    double last = 0;
-    for (size_t i = 0; i < array.shape.size(); ++i) {
-        if (array.shape[i] <= 0 || array.strides[i] < 0) return false;
-        last += double(array.shape[i] - 1) * array.strides[i];
-    }
-    return last < room;
-}
-
 template <class T>
 T element(const MultiArray& array, size_t index) {
     T value;

@@ -1,22 +1,12 @@
 #pragma once
 
 #include "core/base/Pixels.h"
+#include "core/ml/toolbox/MultiArray.h"
 
 #include <array>
 #include <optional>
-#include <span>
 
 namespace ml {
-
-/// Numbers that a network gave, in caller's memory.
-struct MultiArray {
-    static constexpr int float32 = 65568, float64 = 65600, int32 = 131104;
-
-    std::vector<int> shape;
-    std::vector<int> strides;         ///< in elements, one for each dimension
-    int dataType = float32;
-    std::span<const std::byte> data;  ///< of whole elements
-};
 
 /// What of an array becomes a picture.
 struct ArrayPicture {

@@ -1,6 +1,7 @@
 #include "core/ml/toolbox/ModelImages.h"
 
 #include "core/base/Log.h"
+#include "core/base/PixelTools.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,20 +12,6 @@ namespace {
 bool isPicture(const Pixels8& picture) {
     return picture.width > 0 && picture.height > 0 && picture.channels >= 1 && picture.channels <= 4 && picture.channels != 2 &&
            picture.data.size() == size_t(picture.width) * size_t(picture.height) * size_t(picture.channels);
-}
-
-/// With 1, 3 or 4 channels. Colours become grey by their brightness; a missing alpha is 255.
-Pixels8 withChannels(const Pixels8& picture, int channels) {
-    if (picture.channels == channels) return picture;
-    Pixels8 converted(picture.width, picture.height, channels, 255);
-    for (size_t i = 0; i < size_t(picture.width) * size_t(picture.height); ++i) {
-        const uint8_t* from = &picture.data[i * size_t(picture.channels)];
-        uint8_t* to = &converted.data[i * size_t(channels)];
-        if (picture.channels == 1) std::fill_n(to, std::min(channels, 3), *from);
-        else if (channels == 1) *to = uint8_t((299 * from[0] + 587 * from[1] + 114 * from[2] + 500) / 1000);
-        else std::copy_n(from, 3, to);
-    }
-    return converted;
 }
 
 /// What each place of a row or column of `size` takes from one of `sourceSize`, by Lanczos' kernel. It widens when the
@@ -76,11 +63,8 @@ Pixels8 finelyResized(const Pixels8& picture, int width, int height) {
     return result;
 }
 
-std::optional<Pixels8> fromBytes(std::span<const uint8_t> bytes, int width, int height, int channels, int quarterTurns) {
-    if (width <= 0 || height <= 0 || bytes.size() / size_t(channels) / size_t(width) < size_t(height)) return {};
-    Pixels8 picture(width, height, channels);
-    std::copy_n(bytes.begin(), picture.data.size(), picture.data.begin());
-    return quarterTurns % 4 ? rotated(picture, quarterTurns) : picture;
+std::optional<Pixels8> turned(std::optional<Pixels8> picture, int quarterTurns) {
+    return picture && quarterTurns % 4 ? rotated(*picture, quarterTurns) : picture;
 }
 }
 
@@ -140,15 +124,15 @@ std::optional<Pixels8> fromPixelBuffer(const Pixels8& buffer) {
 
 std::optional<std::vector<uint8_t>> pixelData(const Pixels8& picture) {
     if (!isPicture(picture)) return {};
-    return withChannels(picture, 4).data;
+    return rgbaBytes(picture);
 }
 
 std::optional<Pixels8> fromByteArrayRGBA(std::span<const uint8_t> bytes, int width, int height, int quarterTurns) {
-    return fromBytes(bytes, width, height, 4, quarterTurns);
+    return turned(fromRGBABytes(bytes, width, height), quarterTurns);
 }
 
 std::optional<Pixels8> fromByteArrayGray(std::span<const uint8_t> bytes, int width, int height, int quarterTurns) {
-    return fromBytes(bytes, width, height, 1, quarterTurns);
+    return turned(fromGrayBytes(bytes, width, height), quarterTurns);
 }
 
 std::optional<Pixels8> resize(const Pixels8& picture, int width, int height, ResizeFramework framework) {

@@ -37,9 +37,9 @@ std::optional<Pixels8> pixelBuffer(const Pixels8& picture, int width, int height
 std::optional<Pixels8> pixelBufferGray(const Pixels8& picture, int width, int height);
 /// The picture of such a buffer: red, green, blue, or grey.
 std::optional<Pixels8> fromPixelBuffer(const Pixels8& buffer);
-/// Red, green, blue and alpha of every pixel. Nothing for an empty picture.
+/// As `rgbaBytes`. Nothing for an empty picture.
 std::optional<std::vector<uint8_t>> pixelData(const Pixels8& picture);
-/// The picture in the first bytes, turned clockwise by quarter turns. Nothing when they are too few.
+/// The picture in the first bytes, as `fromRGBABytes`, turned clockwise by quarter turns. Nothing when they are too few.
 std::optional<Pixels8> fromByteArrayRGBA(std::span<const uint8_t> bytes, int width, int height, int quarterTurns = 0);
 std::optional<Pixels8> fromByteArrayGray(std::span<const uint8_t> bytes, int width, int height, int quarterTurns = 0);
 

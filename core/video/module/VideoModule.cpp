@@ -28,7 +28,7 @@ struct FileDecoder final : Decoder {
         if (!capture.read(stored) || stored.empty()) return {};
         next = number + 1;
         cv::cvtColor(stored, picture, cv::COLOR_BGR2RGB);
-        return pixelsOf<uint8_t>(picture);
+        return imageWithCVMat<uint8_t>(picture);
     }
 };
 

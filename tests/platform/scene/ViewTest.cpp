@@ -80,11 +80,13 @@ TEST_F(ViewTest, ReachesAsFarAsTheScene) {
 }
 
 TEST_F(ViewTest, BeginsWithWhatThePhotographsShow) {
-    GeometryData both = boxGeometry({0.4f, 0.4f, 0.4f})->data();   // a thing, and a wall far behind it
+    const GeometryPtr thing = boxGeometry({0.4f, 0.4f, 0.4f});   // and a wall far behind it
+    GeometryData both;
+    both.positions.assign(thing->data().positions.begin(), thing->data().positions.end());
+    both.indices.assign(thing->data().indices.begin(), thing->data().indices.end());
     const uint32_t first = uint32_t(both.positions.size() / 3);
     both.positions.insert(both.positions.end(), {-8, -8, -4, 8, -8, -4, 0, 12, -4});
     both.indices.insert(both.indices.end(), {first, first + 1, first + 2});
-    both.normals.clear();
     model->setGeometry(std::make_shared<Geometry>(std::move(both)));
     std::vector<Eigen::Matrix4f> poses;
     for (float x : {-0.6f, -0.3f, 0.f, 0.3f, 0.6f}) poses.push_back(lookAt({x, 0.1f, 1}, {0, 0.05f, 0}));   // a fifth of the rays passes the thing

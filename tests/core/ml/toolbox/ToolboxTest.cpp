@@ -7,6 +7,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <numeric>
+
 using namespace ml;
 
 namespace {
@@ -204,4 +207,36 @@ TEST(Toolbox, BoxesOverlapAndSuppressEachOther) {
     EXPECT_EQ(nonMaxSuppressionMultiClass(2, boxes, 0.2f, 1, 9, 3), (Indices{1, 2, 0}));
     EXPECT_EQ(nonMaxSuppressionMultiClass(2, boxes, 0.2f, 1, 1, 9), (Indices{1, 2}));
     EXPECT_TRUE(nonMaxSuppressionMultiClass(2, boxes, 0.2f, 1, 9, 0).empty());
+}
+
+TEST(Toolbox, ArraysChangeTheirShape) {
+    std::vector<double> values(24);
+    std::iota(values.begin(), values.end(), 0);
+    const MultiArray array = arrayOf(values, {2, 3, 4}, MultiArray::float64);
+    auto at = [](const MultiArray& a, std::vector<int> place) {
+        size_t index = 0;
+        for (size_t i = 0; i < place.size(); ++i) index += size_t(place[i] * a.strides[i]);
+        double value;
+        std::memcpy(&value, a.data.data() + index * sizeof value, sizeof value);
+        return value;
+    };
+    const auto flat = reshapedSharingData(array, {6, 4});
+    ASSERT_TRUE(flat);
+    EXPECT_EQ(flat->strides, (std::vector{4, 1}));
+    EXPECT_EQ(flat->data.data(), array.data.data());
+
+    const auto turned = permutedAxes(array, {2, 0, 1});
+    ASSERT_TRUE(turned);
+    EXPECT_EQ(turned->shape, (std::vector{4, 2, 3}));
+    for (int x = 0; x < 2; ++x)
+        for (int y = 0; y < 3; ++y)
+            for (int z = 0; z < 4; ++z) EXPECT_EQ(at(*turned, {z, x, y}), at(array, {x, y, z}));
+    MultiArray column = array;   // every fourth number
+    column.shape = {6}, column.strides = {4};
+    EXPECT_EQ(at(*permutedAxes(column, {0}), {5}), 20);
+
+    for (const std::vector<int>& wrong : {std::vector{5, 5}, {-6, -4}, {65536, 65536, 24}}) EXPECT_FALSE(reshapedSharingData(array, wrong));
+    EXPECT_FALSE(reshapedSharingData(column, {2, 3}));
+    for (const std::vector<int>& wrong : {std::vector{0, 1}, {0, 1, 1}, {0, 1, 3}}) EXPECT_FALSE(permutedAxes(array, wrong));
+    EXPECT_FALSE(permutedAxes(arrayOf(std::vector<float>(4), {4}, MultiArray::float32), {0}));
 }
