@@ -198,8 +198,10 @@ SaveAnchorReturnInfo mvicp_run_all(const MVICPRun& run, const Job& job) {
 
 SaveAnchorReturnInfo mvicp_run_fragments(const MVICPRun& run, const Job& job) {
     return runPipeline(run, job, [&](const Frames& frames, Observer* observer, StageTimes& times) {
-        const Frames some = subset(frames, run.args.mv_max_frames);
+        Frames some = subset(frames, run.args.mv_max_frames);
         return times.time("run_mvicp", [&] {
+            // All frames show the same thing: from cameras in one place they would have to find it across twice its distance.
+            parallelFor(some.size(), [&](size_t i) { some[i] = aboutTheMiddle({some[i]}, run.args.max_depth).front(); });
             MVICPArgs coarse = run.args, fine = run.args;
             coarse.translation_iters = 9, coarse.rotation_iters = 0, coarse.mv_icp_cutoff_dist = 0.085f, coarse.mv_icp_cutoff_dampen = 0.98f;
             fine.translation_iters = 5, fine.rotation_iters = 2, fine.mv_icp_cutoff_dist = 0.065f, fine.mv_icp_cutoff_dampen = 0.8f;

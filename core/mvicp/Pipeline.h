@@ -20,7 +20,7 @@ struct MVICPRun {
 
 /// Follows points through the photographs, measures how far frames lie apart, and lets all depth settle.
 SaveAnchorReturnInfo mvicp_run_all(const MVICPRun& run, const Job& job = {});
-/// Lets all depth settle, twice. For a camera that hardly left its place.
+/// Lays what all frames show onto each other, and lets it settle, twice. Needs no texture to follow.
 SaveAnchorReturnInfo mvicp_run_fragments(const MVICPRun& run, const Job& job = {});
 /// Follows the camera from frame to frame, and lets all depth settle.
 SaveAnchorReturnInfo mvicp_run_odometry(const MVICPRun& run, const Job& job = {});

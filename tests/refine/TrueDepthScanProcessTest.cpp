@@ -163,6 +163,13 @@ TEST_F(TrueDepthScanProcessTest, TwoFramesAreTooFew) {
     failsWithoutTrace("only one complete frame,");
 }
 
+TEST_F(TrueDepthScanProcessTest, FragmentsFitTogetherRoundAWholeTable) {
+    process.args.mode = MVMode::Fragments;
+    const auto made = process.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_LT(placeError(), 0.0008);
+}
+
 TEST_F(TrueDepthScanProcessTest, TheFastPresetFollowsAQuickCamera) {
     process.args = mvicpPresets()[0].args;   // 60 frames round the table: steps of 4 cm, where it expects half of that
     ASSERT_TRUE(writeFile(folder.path() / "tracks.mp4", "of an earlier run"));
