@@ -9,6 +9,7 @@
 #include "core/mvicp/CaptureVideo.h"
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <open3d/geometry/KDTreeSearchParam.h>
 #include <open3d/geometry/PointCloud.h>
@@ -93,7 +94,9 @@ Result<CaptureFrames> load_frames(const fs::path& scan, const fs::path& folder, 
     fs::path smallFolder = scan / smallPictures;
     std::error_code error;
     if ((small.size() < calibrations.size() || photographs.size() < calibrations.size()) && fs::exists(scan / "frames.mp4", error)) {
+        const auto start = std::chrono::steady_clock::now();
         auto converted = convert_video(scan, calibrations, folder, job);
+        frames.videoSeconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
         if (!converted) return converted.failure();
         frames.pictures = *converted, smallFolder = *converted / smallPictures;
     }

@@ -23,6 +23,7 @@ std::vector<std::string> list_capture_files(const std::filesystem::path& folder,
 struct CaptureFrames : std::vector<FrameData> {
     std::filesystem::path pictures;   ///< the folder with all photographs, depth images and calibrations
     std::vector<int> places;          ///< of each frame in the capture, where those left out count as well
+    double videoSeconds = 0;          ///< that its pictures took
 };
 
 /// Finds the frames, which belong together by the number in their names. One that lacks a file or can't be read is left

@@ -34,11 +34,15 @@ public:
     template <class Stage>
     auto time(const char* name, Stage&& stage) {
         struct Clock {
-            double& seconds;
+            StageTimes& times;
+            const char* name;
             std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
-            ~Clock() { seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); }
-        } clock{std::find_if(stages_.begin(), stages_.end(), [&](auto& one) { return std::string_view(one.first) == name; })->second};
+            ~Clock() { times.add(name, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count()); }
+        } clock{*this, name};
         return stage();
+    }
+    void add(std::string_view name, double seconds) {
+        std::find_if(stages_.begin(), stages_.end(), [&](auto& one) { return name == one.first; })->second += seconds;
     }
     void report() const {
         double total = 0;
@@ -50,7 +54,7 @@ public:
 
 private:
     std::vector<std::pair<const char*, double>> stages_{
-        {"loading", 0}, {"keypoint_tracking", 0}, {"convert_keypoints_to_world", 0}, {"load_clouds", 0}, {"optimize_from_tracking", 0},
+        {"convert_video", 0}, {"keypoint_tracking", 0}, {"convert_keypoints_to_world", 0}, {"load_clouds", 0}, {"optimize_from_tracking", 0},
         {"optimize_rel_offsets", 0}, {"odometry", 0}, {"run_mvicp", 0}, {"meshing", 0}, {"texturing", 0}};
 };
 
@@ -100,7 +104,8 @@ template <class FindPoses>
 SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&& findPoses) try {
     if (const std::string flaw = run.args.flaw(); !flaw.empty()) throw Stop(flaw);
     StageTimes times;
-    const CaptureFrames loaded = times.time("loading", [&] { return orStop(load_frames(run.scan, run.output, job.part(0, 0.1f))); });
+    const CaptureFrames loaded = orStop(load_frames(run.scan, run.output, job.part(0, 0.1f)));
+    times.add("convert_video", loaded.videoSeconds);
     if (loaded.size() < fewestFrames)
         throw Stop("The scan has only " + std::string(loaded.size() == 1 ? "one complete frame" : "two complete frames") + ", too few for a model: move the camera slowly round the thing");
     stopIfCancelled(job);
