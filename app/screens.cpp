@@ -47,6 +47,11 @@ const std::vector<NamedScreen>& namedScreens() {
             Shell::get().push(viewer);
             viewer->openTracks();
         }},
+        {"barcode", true, [](const std::shared_ptr<Scan>& scan) {
+            auto* viewer = new MeshViewController(scan);
+            Shell::get().push(viewer);
+            viewer->barcodeTapped();
+        }},
         {"scan-map", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new WKMapViewController(scan), Layer::FullScreen); }},
         {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},
         {"point-clouds", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new PointCloudExportController(scan)); }},

@@ -7,6 +7,7 @@
 #include <fstream>
 
 extern const Benchmark alignment;
+extern const Benchmark barcodes;
 extern const Benchmark editing;
 extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
@@ -32,6 +33,7 @@ extern const Benchmark sceneCoverage;
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
         alignment,
+        barcodes,
         exportFiles,
         liveFusion,
         livePicture,

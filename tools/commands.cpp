@@ -11,7 +11,7 @@ extern const Command cropCommand, transformCommand;
 extern const Command linesCommand, floorPlanCommand;
 extern const Command viewCommand;
 extern const Command screenCommand;
-extern const Command footCommand;
+extern const Command footCommand, barcodeCommand;
 extern const Command mapCommand;
 
 const std::vector<Command>& commands() {
@@ -51,6 +51,7 @@ const std::vector<Command>& commands() {
         mapCommand,
         screenCommand,
         footCommand,
+        barcodeCommand,
         inspectCommand,
         loginAnswerCommand,
     };

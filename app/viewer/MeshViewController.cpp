@@ -11,9 +11,11 @@
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/ScanCode.h"
 #include "app/storage/UnitsUtils.h"
 #include "app/survey/SurveyInvitation.h"
 #include "app/viewer/BBoxAdjustController.h"
+#include "app/viewer/BarcodeScreen.h"
 #include "app/viewer/LevelFloorTool.h"
 #include "app/viewer/ScanImagesViewController.h"
 #include "app/viewer/ToolsViewController.h"
@@ -380,6 +382,15 @@ void MeshViewController::deleteTapped() {
 }
 
 void MeshViewController::notesButtonTapped() { openScanNotes(currentScan_); }
+
+void MeshViewController::barcodeTapped() {
+    Shell::get().present(new BarcodeScreen(VirtualObjectsViewController::usualSensor(), [viewer = QPointer(this), scan = currentScan_](const std::string& code) -> Result<QString> {
+        const auto before = storeCode(*scan, code);
+        if (!before) return before.failure();
+        if (viewer) Q_EMIT viewer->changed();
+        return *before ? "In place of \"" + text(**before) + "\"" : QString();
+    }), Layer::FullScreen);
+}
 
 void MeshViewController::quickLookTapped() {
     runWithHud("", [scan = currentScan_](const Job& job) { return keepUSDZ(*scan, job); }, [scan = currentScan_](const Result<void>& kept) {

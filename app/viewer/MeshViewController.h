@@ -81,6 +81,8 @@ public:
     void editTapped();
     void deleteTapped();
     void notesButtonTapped();
+    /// Looks for a barcode with the camera, whose text becomes the scan's code.
+    void barcodeTapped();
     /// Shows the scan where it would stand. Its folder then has a USDZ package too, for devices that show such files.
     void quickLookTapped();
     void showScanInfo();

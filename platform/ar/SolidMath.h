@@ -114,6 +114,28 @@ struct Spot {
     int face;
 };
 
+// What `Print` shows at a negative scale, "CARD 0042" as a square code: a bit for each square, the left one highest.
+inline constexpr int codeSquares = 21;
+inline constexpr float codeSquare = 0.01f;   // metres
+inline constexpr uint32_t codeRows[codeSquares] = {
+    0x1fdd7f, 0x105941, 0x17565d, 0x17415d, 0x17435d, 0x105141, 0x1fd57f, 0x001800, 0x075ce7, 0x038fa1, 0x19cb2e,
+    0x022321, 0x166cec, 0x0012e1, 0x1fc64d, 0x1042a0, 0x175c6e, 0x17573c, 0x17506c, 0x104be5, 0x1fcf24};
+inline float codeInk(int column, int row) {
+    const bool inside = (column >= 0) & (column < codeSquares) & (row >= 0) & (row < codeSquares);
+    return inside ? float(codeRows[row] >> (codeSquares - 1 - column) & 1) : 0.f;
+}
+
+/// How much of the ink a pixel of width `w` shows: it covers parts of up to four squares.
+inline float codeAt(float s, float t, float w) {
+    const float soft = least(most(w / codeSquare, 0.02f), 1.f);
+    const float x = s / codeSquare + 0.5f * codeSquares, y = t / codeSquare + 0.5f * codeSquares;
+    const int column = int(std::floor(x + 0.5f)), row = int(std::floor(y + 0.5f));
+    const float right = clamp01((x - float(column)) / soft + 0.5f), below = clamp01((y - float(row)) / soft + 0.5f);
+    const float above = codeInk(column - 1, row - 1) + (codeInk(column, row - 1) - codeInk(column - 1, row - 1)) * right;
+    const float under = codeInk(column - 1, row) + (codeInk(column, row) - codeInk(column - 1, row)) * right;
+    return above + (under - above) * below;
+}
+
 template <Paint paint>
 inline Rgb paintColour(const Spot& p, Rgb a, Rgb b, float scale, const Solid& solid) {
     const float w = p.width;
@@ -230,6 +252,7 @@ inline Rgb paintColour(const Spot& p, Rgb a, Rgb b, float scale, const Solid& so
         float speck = clamp01(noise(p.x * 330, p.y * 330, p.z * 330) * 4 - 2) * visible(330, w);
         return mix(a, b, clamp01(pattern)) * ((1 + 0.07f * rough(four, 35)) * (1 - 0.6f * speck));
     } else if constexpr (paint == Paint::Print) {
+        if (scale < 0) return mix(a, b, codeAt(p.s, p.t, w));
         // Columns of text: lines of words of letters, with a ruled sheet below them.
         float x, y, column = cell(s, 0.085f, x), line = cell(t, 0.0085f, y);
         float word = random01(int(std::floor(s / 0.0085f)), int(line), int(column)) > 0.17f ? 1.f : 0.f;

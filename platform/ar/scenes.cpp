@@ -325,6 +325,8 @@ void SceneBuilder::foot() {
     box({0, 0.035f, 0}, {0.06f, 0.035f, 0.09f}, Painting, 0xd2703a, 0x2f4a5e, 0.003f);
     place({-0.30f, 0, 0.05f});
     cylinder({0, 0.05f, 0}, 0.045f, 0.05f, Glaze, 0xe8dcc4, 0x1f5673, 0.01f);
+    place({0.08f, 0, 0.42f}, 12);
+    box({0, 0.0004f, 0}, {0.125f, 0.0006f, 0.125f}, Print, 0xf4f2ec, 0x16181c, 0.0002f).scale = -1;   // a square code instead of text
 
     scene.walk_ = SimulatedScene::Walk::Orbit;
     scene.walkRadius_ = 0.55f, scene.walkHeight_ = 0.09f;
