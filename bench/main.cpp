@@ -12,6 +12,7 @@ extern const Benchmark editing;
 extern const Benchmark exportFiles;
 extern const Benchmark liveFusion;
 extern const Benchmark livePicture;
+extern const Benchmark placing;
 extern const Benchmark captureAtPace;
 extern const Benchmark matchingFeatures;
 extern const Benchmark meshFiles;
@@ -37,6 +38,7 @@ const std::vector<Benchmark>& benchmarks() {
         exportFiles,
         liveFusion,
         livePicture,
+        placing,
         captureAtPace,
         matchingFeatures,
         meshFiles,

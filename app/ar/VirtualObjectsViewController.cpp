@@ -15,7 +15,7 @@ using MessageType = StatusViewController::MessageType;
 namespace {
 constexpr double frameInterval = 1.0 / 30;                     // seconds
 constexpr int sureAfter = 45;                                  // frames
-constexpr double restartInterval = 5, startOverAfter = 10;     // seconds
+constexpr double restartInterval = 5, startOverAfter = 10, comingToRest = 1.5;   // seconds
 
 bool isLevel(const ar::RaycastResult& result) { return result.worldTransform(1, 1) > 0.985f; }   // 10 degrees
 QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
@@ -146,7 +146,8 @@ void VirtualObjectsViewController::tick() {
     if (frame) {
         sceneView.follow(frame);
         refreshFocusIndicator(anyObjectInView());
-        if (!selection()) sceneTime_ += passed;
+        resting_ = selection() ? resting_ + passed : 0;
+        if (resting_ < comingToRest) sceneTime_ += passed;
         sceneView.advance(sceneTime_);
         draw();
         if (isMoving()) awaited_ = asked_ + 1;

@@ -128,7 +128,7 @@ private:
     std::unique_ptr<ar::Session> session_;
     bool onScreen_ = false, windowShown_ = true, ended_ = false, keepsPace_ = true;
     double clock_ = 0;                   ///< the main clock at the session's second 0
-    double sceneTime_ = 0, lastTick_ = 0;
+    double sceneTime_ = 0, lastTick_ = 0, resting_ = 0;   // seconds; the last since the row of scans was opened
     Timer next_;
 
     std::shared_ptr<const Viewer> viewer_;
