@@ -104,13 +104,12 @@ void Geometry::prepareHits() const {
         const size_t count = numElements();
         const bool points = data_.primitive == Primitive::Points;
         std::vector<Box> boxes(count);
-        std::vector<Vector3f> centers(count);
+        auto middle = [&](uint32_t element, int axis) { return boxes[element].empty() ? 0 : boxes[element].low[axis] + boxes[element].high[axis]; };
         parallelFor(count, [&](size_t i) {
             for (int k = 0; k < (points ? 1 : 3); ++k) {
                 const Vector3f p = position(points ? i : data_.indices[i * 3 + k]);
                 if (p.allFinite()) boxes[i].add(p);
             }
-            centers[i] = boxes[i].center();
         }, 1 << 14);
         auto& elements = tree->elements;
         elements.resize(count);
@@ -120,7 +119,7 @@ void Geometry::prepareHits() const {
         auto fit = [&](const Range& range, Box& centerBox) {
             Box box;
             for (uint32_t k = range.first; k < range.first + range.count; ++k)
-                box.add(boxes[elements[k]]), centerBox.add(centers[elements[k]]);
+                box.add(boxes[elements[k]]), centerBox.add(boxes[elements[k]].center());
             return box;
         };
         // Splits `range` and returns the halves, whose boxes follow at the end of `branches`.
@@ -134,7 +133,7 @@ void Geometry::prepareHits() const {
             const uint32_t half = range.count / 2;
             auto begin = elements.begin() + range.first;
             std::nth_element(begin, begin + half, begin + range.count,
-                             [&](uint32_t a, uint32_t b) { return centers[a][axis] < centers[b][axis]; });
+                             [&](uint32_t a, uint32_t b) { return middle(a, axis) < middle(b, axis); });
             const uint32_t child = uint32_t(branches.size());
             branches[range.branch].first = child, branches[range.branch].count = 0;
             branches.resize(child + 2);
@@ -167,11 +166,16 @@ void Geometry::prepareHits() const {
                 if (auto halves = split(subtrees[i], range)) stack.insert(stack.end(), halves->begin(), halves->end());
             }
         });
+        boxes = {};
+        size_t all = tree->branches.size();
+        for (const auto& subtree : subtrees) all += subtree.size();
+        tree->branches.reserve(all);
         for (size_t i = 0; i < open.size(); ++i) {
             const uint32_t shift = uint32_t(tree->branches.size()) - 1;  // the subtree's root is there already
             for (auto& branch : subtrees[i]) if (!branch.count && count) branch.first += shift;
             tree->branches[open[i].branch] = subtrees[i][0];
             tree->branches.insert(tree->branches.end(), subtrees[i].begin() + 1, subtrees[i].end());
+            subtrees[i] = {};
         }
         tree_ = std::move(tree);
     });
