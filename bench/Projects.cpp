@@ -117,12 +117,8 @@ void compose(Window& window, int scans, size_t points) {
 }
 
 void run() {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    int count = 1;
-    char name[] = "orvalis_bench";
-    char* arguments[] = {name, nullptr};
-    Window window(count, arguments);
-    Shell::get().setMotion(0);
+    const auto hidden = hiddenWindow();
+    Window& window = *hidden;
     window.show({1180, 820});
     list(window);
     Shell::get().setMotion(1);   // drafts while the camera moves, as for users

@@ -186,12 +186,8 @@ void clicks(Window& window, int faces) {
 void run() {
     TemporaryFolder documents;
     setDocumentsFolder(documents.path());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    int count = 1;
-    char name[] = "orvalis_bench";
-    char* arguments[] = {name, nullptr};
-    Window window(count, arguments);
-    Shell::get().setMotion(0);
+    const auto hidden = hiddenWindow();
+    Window& window = *hidden;
     std::printf("  window %.0f ms\n", 1000 * seconds([&] { window.show({1280, 960}); window.settle(); }));
     library(window);
     Shell::get().setMotion(1);  // drafts while the camera moves, as for users

@@ -4,12 +4,8 @@
 #include "tools/ProjectArgument.h"
 
 Pixels8 pictureOfProject(const std::shared_ptr<Project>& project, int width, int height) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    int count = 1;
-    char name[] = "orvalis";
-    char* none[] = {name, nullptr};
-    Window window(count, none);
-    Shell::get().setMotion(0);
+    const auto hidden = hiddenWindow();
+    Window& window = *hidden;
     auto* composer = new SceneViewController(project);
     Shell::get().push(composer);
     window.show({width, height});

@@ -2,6 +2,7 @@
 
 #include "app/recording/CaptureContext.h"
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 #include "platform/ar/CameraPicture.h"
 
 #include <algorithm>
@@ -18,7 +19,6 @@ constexpr int sureAfter = 45;                                  // frames
 constexpr double restartInterval = 5, startOverAfter = 10, comingToRest = 1.5;   // seconds
 
 bool isLevel(const ar::RaycastResult& result) { return result.worldTransform(1, 1) > 0.985f; }   // 10 degrees
-QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 }
 
 capture::Sensor VirtualObjectsViewController::usualSensor() {

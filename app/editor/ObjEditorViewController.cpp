@@ -6,14 +6,13 @@
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/shell/Form.h"
+#include "app/shell/Text.h"
 #include "app/viewer/ToolsViewController.h"
 #include "platform/scene/DefaultCameraController.h"
 
 using namespace view3d;
 using Eigen::Matrix4f;
 using Eigen::Vector3f;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 /// The model with its shape, made off the main thread.
 struct ObjEditorViewController::Shown {

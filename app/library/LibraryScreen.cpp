@@ -5,11 +5,10 @@
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 #include "app/storage/FolderListing.h"
 
 namespace fs = std::filesystem;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 void LibraryScreen::reload() {
     loading_ = true;

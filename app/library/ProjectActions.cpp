@@ -3,6 +3,7 @@
 #include "app/library/FileChooser.h"
 #include "app/library/ScanPicker.h"
 #include "app/shell/Background.h"
+#include "app/shell/Text.h"
 #include "app/storage/Project.h"
 #include "core/base/FileName.h"
 #include "platform/preferences/Folders.h"
@@ -10,8 +11,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
-
 void tell(const std::string& problem) { Shell::get().alert("Alert", text(problem)); }
 
 /// The newest first.

@@ -5,12 +5,11 @@
 #include "app/library/ProjectActions.h"
 #include "app/scene/SceneViewController.h"
 #include "app/shell/Background.h"
+#include "app/shell/Text.h"
 #include "app/storage/Project.h"
 #include "app/viewer/MeshViewController.h"
 
 namespace fs = std::filesystem;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
     State state;

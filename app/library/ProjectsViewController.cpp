@@ -6,12 +6,11 @@
 #include "app/maps/MapScreen.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
+#include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
 #include "core/base/Parallel.h"
 
 namespace fs = std::filesystem;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 const LibraryScreen::Kind ProjectsViewController::kind{
     projects, "Projects", "project", "stack", "No Projects.\nTap '+' to create a new project.", load, entry,

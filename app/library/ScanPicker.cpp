@@ -2,8 +2,7 @@
 
 #include "app/library/CellText.h"
 #include "app/shell/Shell.h"
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+#include "app/shell/Text.h"
 
 ScanPicker::ScanPicker(std::function<void(std::vector<ScanPtr>)> done) : done_(std::move(done)) {
     work("", Scan::loadAllScans, [this](std::vector<ScanPtr> scans) {

@@ -8,6 +8,7 @@
 #include "app/share/ExportViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
+#include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/JournalState.h"
 #include "app/storage/EditedModel.h"
@@ -18,8 +19,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
-
 QString measurements(const Scan& scan) {
     const auto box = boxAroundModel(scan);
     if (!box) return "No Measurements";

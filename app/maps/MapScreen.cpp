@@ -4,12 +4,11 @@
 #include "app/library/Interrupted.h"
 #include "app/library/ProjectDetailScreen.h"
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 #include "app/viewer/MeshViewController.h"
 #include "core/base/Log.h"
 
 namespace fs = std::filesystem;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 bool MapScreen::back() {
     if (map_.selected() < 0) return false;

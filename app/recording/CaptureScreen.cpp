@@ -5,6 +5,7 @@
 #include "app/recording/CaptureContext.h"
 #include "app/recording/CaptureReplays.h"
 #include "app/shell/Events.h"
+#include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
 #include "app/viewer/MeshViewController.h"
 #include "platform/ar/OrientationDetector.h"
@@ -15,8 +16,6 @@
 #include <algorithm>
 
 using namespace capture;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 CaptureScreen::CaptureScreen(const Sensor& sensor)
     : controller_(std::make_unique<ar::Session>(ar::noSource()), *this), live_(controller_) {

@@ -1,11 +1,10 @@
 #include "app/scene/SceneViewController.h"
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 
 #include <algorithm>
 
 using namespace view3d;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 // --- menus ---
 

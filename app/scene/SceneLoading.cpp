@@ -1,12 +1,11 @@
 #include "app/scene/SceneViewController.h"
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 #include "platform/scene/DefaultCameraController.h"
 #include "platform/scene/ModelFile.h"
 
 namespace fs = std::filesystem;
 using namespace view3d;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 /// What stands for a scan, read off the main thread.
 struct SceneViewController::Model {

@@ -1,6 +1,7 @@
 #include "app/scene/SceneViewController.h"
 
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 #include "platform/scene/CameraControls.h"
 #include "platform/scene/DefaultCameraController.h"
 
@@ -11,8 +12,6 @@
 using namespace view3d;
 using Eigen::Matrix4f;
 using Eigen::Vector3f;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 static QColor shown(SceneItem::Color color) {
     switch (color) {

@@ -5,8 +5,7 @@
 #include "app/share/SketchfabService.h"
 #include "app/share/Uploads.h"
 #include "app/shell/Background.h"
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
+#include "app/shell/Text.h"
 
 void ExportViewController::readLogins() {
     inBackground(this, [] { return !SketchfabService::token().empty(); }, [this](bool has) {

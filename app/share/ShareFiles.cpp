@@ -1,6 +1,7 @@
 #include "app/share/ShareFiles.h"
 
 #include "app/shell/Background.h"
+#include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
@@ -19,8 +20,6 @@ namespace fs = std::filesystem;
 
 namespace {
 constexpr const char* folderKey = "exportFolder";
-
-QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 /// The size of the user's box, which goes along with a textured package when the settings ask for it.
 QString measurements(const Scan& scan, ExportType type, const ExportOptions& options) {

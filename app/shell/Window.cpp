@@ -163,3 +163,12 @@ bool Window::click(const QString& objectName) {
     send(QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
     return settle();
 }
+
+std::unique_ptr<Window> hiddenWindow() {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    static int count = 1;   // the application refers to both until its end
+    static char name[] = "orvalis", *arguments[] = {name, nullptr};
+    auto window = std::make_unique<Window>(count, arguments);
+    Shell::get().setMotion(0);
+    return window;
+}

@@ -4,6 +4,7 @@
 #include <QImage>
 #include <QQmlApplicationEngine>
 #include <QQuickWindow>
+#include <memory>
 
 /// Application, QML engine and window; the same for the program, its pictures and its tests.
 /// Without a display everything is drawn in memory.
@@ -37,3 +38,6 @@ private:
     QQmlApplicationEngine engine_;
     QQuickWindow* window_ = nullptr;
 };
+
+/// A window without a display in which nothing moves, for pictures. One a process.
+std::unique_ptr<Window> hiddenWindow();

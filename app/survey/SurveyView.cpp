@@ -1,10 +1,9 @@
 #include "app/survey/SurveyView.h"
 
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 #include "app/survey/SurveyHelper.h"
 #include "core/base/Log.h"
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 static QVariantList listed(const Choices& choices) {
     QVariantList list;

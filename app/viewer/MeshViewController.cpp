@@ -10,6 +10,7 @@
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
+#include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/ScanCode.h"
 #include "app/storage/UnitsUtils.h"
@@ -36,8 +37,6 @@
 
 namespace fs = std::filesystem;
 using namespace view3d;
-
-static QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 /// The model that is shown, made off the main thread.
 struct MeshViewController::Model : ModelFile {

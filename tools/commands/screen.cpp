@@ -41,12 +41,8 @@ static void showScreen(const Arguments& arguments) {
     QSize size = parseSize(arguments.text("size", "1180x820"));
     const capture::Sensor sensor = chosenSensor(arguments);
 
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    int count = 1;
-    char name[] = "orvalis";
-    char* none[] = {name, nullptr};
-    Window window(count, none);
-    Shell::get().setMotion(0);
+    const auto hidden = hiddenWindow();
+    Window& window = *hidden;
     Shell::get().setDark(arguments.has("dark"));
     if (named->name == "capture") openFirstScreen(true, sensor);
     else if (named->name == "ar") openPlacing(scan, sensor);
