@@ -13,6 +13,7 @@
 #include <map>
 
 namespace fs = std::filesystem;
+using ZXing::BarcodeFormat;
 
 namespace {
 constexpr int smallest = 24;   // pixels a side that could hold a code
@@ -53,6 +54,44 @@ Pixels8 turned(const Pixels8& grey, double degrees) {
     return result;
 }
 
+/// So many pixels along its longer side, at most three times as many as it has.
+Pixels8 sized(const Pixels8& grey, double side) {
+    const double scale = std::min(side / std::max(grey.width, grey.height), 3.);
+    return resized(grey, std::max(1, int(grey.width * scale)), std::max(1, int(grey.height * scale)));
+}
+
+/// `formats` none takes all.
+std::optional<std::string> readCode(const Pixels8& grey, ZXing::BarcodeFormats formats) {
+    if (std::min(grey.width, grey.height) < smallest) return {};
+    std::optional<std::string> found;
+    double nearest = 0;
+    const auto hints = ZXing::DecodeHints().setTryDownscale(false).setFormats(formats);   // callers choose the sizes
+    try {
+        for (const ZXing::Result& code : ZXing::ReadBarcodes({grey.data.data(), grey.width, grey.height, ZXing::ImageFormat::Lum}, hints)) {
+            const std::string text = plainCode(code.text());
+            if (!code.isValid() || text.empty()) continue;
+            double x = 0, y = 0;
+            for (const auto& corner : code.position()) x += corner.x / 4., y += corner.y / 4.;
+            const double away = std::hypot(x - grey.width / 2., y - grey.height / 2.);
+            if (!found || away < nearest) found = text, nearest = away;
+        }
+    } catch (const std::exception&) {   // the library gave up on this picture
+    }
+    return found;
+}
+
+// One photograph of many: all of them are looked at in a few seconds.
+using Looks = std::vector<std::optional<std::string>>;
+Looks lookQuickly(const Pixels8& photograph) { return {readCode(sized(photograph, 1400), {})}; }
+Looks lookAgain(const Pixels8& photograph) {
+    // In the noise of the whole size, stacked bars would take longer than all others together.
+    Looks looks{readCode(photograph, BarcodeFormat::LinearCodes | BarcodeFormat::QRCode | BarcodeFormat::DataMatrix | BarcodeFormat::Aztec | BarcodeFormat::MaxiCode),
+                readCode(sized(photograph, 900), {})};
+    const Pixels8 smaller = sized(photograph, 1400);
+    for (double angle : {23., -23., 45.}) looks.push_back(readCode(turned(smaller, angle), BarcodeFormat::LinearCodes));   // squares are found at any angle
+    return looks;
+}
+
 struct Votes {
     std::map<std::string, int> counts;
     std::string best;
@@ -81,35 +120,16 @@ std::string plainCode(const std::string& text) {
     return plain;
 }
 
-std::optional<std::string> readBarcode(const Pixels8& grey) {
-    if (std::min(grey.width, grey.height) < smallest) return {};
-    std::optional<std::string> found;
-    double nearest = 0;
-    const auto hints = ZXing::DecodeHints().setTryDownscale(false);   // callers choose the sizes
-    try {
-        for (const ZXing::Result& code : ZXing::ReadBarcodes({grey.data.data(), grey.width, grey.height, ZXing::ImageFormat::Lum}, hints)) {
-            const std::string text = plainCode(code.text());
-            if (!code.isValid() || text.empty()) continue;
-            double x = 0, y = 0;
-            for (const auto& corner : code.position()) x += corner.x / 4., y += corner.y / 4.;
-            const double away = std::hypot(x - grey.width / 2., y - grey.height / 2.);
-            if (!found || away < nearest) found = text, nearest = away;
-        }
-    } catch (const std::exception&) {   // the library gave up on this picture
-    }
-    return found;
-}
+std::optional<std::string> readBarcode(const Pixels8& grey) { return readCode(grey, {}); }
 
 std::optional<std::string> readBarcodeWell(const Pixels8& grey) {
     if (std::min(grey.width, grey.height) < smallest) return {};
     Votes votes;
-    const int longest = std::max(grey.width, grey.height);
     // Bars are found within some 12 degrees of level or upright.
     for (double angle : {0., 23., -23., 45.})
         for (double side : {2000., 1400., 900.}) {
             if (angle != 0 && side == 2000) continue;   // costs most
-            const double scale = std::min(side / longest, 3.);
-            Pixels8 look = resized(grey, std::max(1, int(grey.width * scale)), std::max(1, int(grey.height * scale)));
+            const Pixels8 look = sized(grey, side);
             votes.add(readBarcode(angle == 0 ? look : turned(look, angle)));
             if (votes.most() > 1) return votes.best;
         }
@@ -129,22 +149,21 @@ std::optional<std::string> BarcodeWatch::look(const Pixels8& grey) {
 Result<std::string> findBarcode(const std::vector<fs::path>& photographs, const Job& job) {
     if (photographs.empty()) return Failure{"The scan has no photographs"};
     std::atomic<size_t> done = 0, damaged = 0;
-    std::string reason;
+    Votes votes;
     // A quick look at all first: a code that is there shows in several.
-    for (auto [read, needed, job] : {std::tuple{&readBarcode, 2, job.part(0, 0.2f)}, {&readBarcodeWell, 1, job.part(0.2f, 1)}}) {
-        std::vector<std::optional<std::string>> codes(photographs.size());
+    for (auto [looks, job] : {std::pair{&lookQuickly, job.part(0, 0.2f)}, {&lookAgain, job.part(0.2f, 1)}}) {
+        std::vector<Looks> codes(photographs.size());
         done = damaged = 0;
-        parallelFor(photographs.size(), [&, read = read, job = job](size_t i) {
+        parallelFor(photographs.size(), [&, looks = looks, job = job](size_t i) {
             if (job.cancelled()) return;
-            if (auto photograph = readImage(photographs[i], 1)) codes[i] = read(*photograph);
+            if (auto photograph = readImage(photographs[i], 1)) codes[i] = looks(*photograph);
             else ++damaged;
             job.report(float(++done) / float(photographs.size()));
         });
         if (job.cancelled()) return Failure{"Cancelled"};
         if (damaged == photographs.size()) return Failure{"None of the scan's photographs can be read"};
-        Votes votes;
-        for (const auto& code : codes) votes.add(code);
-        if (votes.most() >= needed) return votes.best;
+        for (const Looks& seen : codes) for (const auto& code : seen) votes.add(code);
+        if (votes.most() > 1) return votes.best;
     }
     return Failure{"None of the scan's photographs shows a code that can be read"};
 }

@@ -43,6 +43,7 @@ std::optional<Pixels8> perspectiveCorrectedImage(const Pixels8& image, const std
     const float width = std::max((topRight - topLeft).norm(), (bottomRight - bottomLeft).norm());
     const float height = std::max((bottomLeft - topLeft).norm(), (bottomRight - topRight).norm());
     if (!(std::max(width, height) < 2 * float(image.width + image.height))) return {};
+    if (std::max({float(image.width), float(image.height), width, height}) > 32766) return {};   // the library's limit
 
     Pixels8 result(std::max(1, int(std::lround(width))), std::max(1, int(std::lround(height))), image.channels);
     const float w = float(result.width), h = float(result.height);

@@ -20,7 +20,7 @@ std::optional<Pixels8> cropped(const Pixels8& image, const PixelRect& part);
 
 /// The four-sided area between `corners` (top left, top right, bottom left, bottom right; in pixels, 0, 0 being the outer
 /// corner of the first one) as an upright picture. It gets the length of the longer ones of opposite sides; what lies
-/// outside of the picture is black. Nothing for corners without an area between them, or far outside.
+/// outside of the picture is black. Nothing for corners without an area between them, or far outside, and for more than 32766 pixels a side.
 std::optional<Pixels8> perspectiveCorrectedImage(const Pixels8& image, const std::array<Eigen::Vector2f, 4>& corners);
 
 // --- raw bytes ---

@@ -1,5 +1,6 @@
 #include "core/barcode/BarcodeReader.h"
 
+#include "core/base/OutputFile.h"
 #include "platform/ar/SimulatedSensor.h"
 
 #include <gtest/gtest.h>
@@ -52,6 +53,18 @@ TEST(Barcode, OfBarsIsReadHoweverASinglePictureIsTurned) {
     EXPECT_EQ(readBarcode(barsOf("4006381333931", 3, 0)), "4006381333931");
     for (double degrees : {0., 20., 40., 70., 120., 200.}) EXPECT_EQ(readBarcodeWell(barsOf("4006381333931", 3, degrees)), "4006381333931") << degrees;
     for (const Pixels8& nothing : {Pixels8(), Pixels8(1, 1), Pixels8(3000, 2), Pixels8(500, 400, 1, 90)}) EXPECT_EQ(readBarcodeWell(nothing), std::nullopt);
+}
+
+TEST(Barcode, OfAPhotographAmongManyIsReadWhenTurned) {
+    TemporaryFolder folder;
+    std::vector<std::filesystem::path> files{folder.path() / "nothing.png", folder.path() / "turned.png"};
+    ASSERT_TRUE(writePng(files[0], Pixels8(900, 900, 1, 235)));
+    for (double degrees : {0., 25., 45., 155.}) {
+        ASSERT_TRUE(writePng(files[1], barsOf("4006381333931", 3, degrees)));
+        const auto code = findBarcode(files);
+        ASSERT_TRUE(code) << degrees;
+        EXPECT_EQ(*code, "4006381333931");
+    }
 }
 
 TEST(Barcode, CountsWhenTwoLooksAgree) {
