@@ -40,13 +40,14 @@ void VirtualObjectInteraction::release(const VirtualObject& object) {
 // --- gestures ---
 
 void VirtualObjectInteraction::handle(const Gesture& gesture, const std::vector<Vector2f>& touches) {
+    const bool moves = gesture.phase == Gesture::Began || gesture.phase == Gesture::Changed;   // quick fingers do much in their first step
     switch (gesture.kind) {
     case Gesture::Pan: return didPan(gesture, touches);
     case Gesture::Twist:
-        if (trackedObject_ && gesture.phase == Gesture::Changed) turn(*trackedObject_, gesture.angle);
+        if (trackedObject_ && moves) turn(*trackedObject_, gesture.angle);
         return;
     case Gesture::Pinch:
-        if (trackedObject_ && gesture.phase == Gesture::Changed) resize(*trackedObject_, gesture.scale);
+        if (trackedObject_ && moves) resize(*trackedObject_, gesture.scale);
         return;
     case Gesture::Tap:
         // At once, not only when no second tap can follow; each tap of a double one counts.

@@ -135,7 +135,7 @@ TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     touch({{0, now - QPoint(60, 0)}, {1, now + QPoint(60, 0)}});
     touch({{0, now - QPoint(42, 42)}, {1, now + QPoint(42, 42)}});   // 45 degrees clockwise
     touch({});
-    EXPECT_GT(object->turntable()->scale(), 1.2f);
+    EXPECT_NEAR(object->turntable()->scale(), 2, 0.03f);
     EXPECT_NEAR(std::remainder(object->yawAngle() - yaw, 2 * M_PI), -M_PI / 4, 0.02);
     EXPECT_NEAR(foot(*object).y(), table.y(), 0.01f);   // it doesn't sink
 
