@@ -140,7 +140,7 @@ void ObjEditorViewController::helpTapped() {
 
 void ObjEditorViewController::saveTapped() {
     if (!ready()) return;
-    Shell::get().alert("Overwrite Model?", "", {{.text = "Save Model", .run = [this] { saveModel(false); }, .role = ::Action::Destructive},
+    Shell::get().alert("Overwrite Model?", "", {{.text = "Save Model", .run = [this] { saveModel(); }, .role = ::Action::Destructive},
                                                 {.text = "Cancel", .role = ::Action::Cancel}});
 }
 
@@ -153,37 +153,34 @@ bool ObjEditorViewController::back() {
 bool ObjEditorViewController::mayLeave() {
     if (works("edit")) return false;
     if (!modelPossiblyModified()) return true;
-    Shell::get().alert("Save Changes?", "", {{.text = "Save Model", .run = [this] { saveModel(true); }, .role = ::Action::Destructive},
-                                             {.text = "Discard Changes", .run = [this] { leave(); }}});
+    const auto leave = Shell::get().afterAnswer([this] { if (layer() && layer()->top() == this && layer()->depth() > 1) layer()->pop(); });
+    Shell::get().alert("Save Changes?", "", {{.text = "Save Model", .run = [=, this] { saveModel(leave); }, .role = ::Action::Destructive},
+                                             {.text = "Discard Changes", .run = leave}});
     return false;
 }
 
-void ObjEditorViewController::saveModel(bool thenExit) {
+void ObjEditorViewController::saveModel(std::function<void()> then) {
     if (currentTool_) {   // the window closes
-        afterTool_ = [=, this] { saveModel(thenExit); };
+        afterTool_ = [=, this] { saveModel(then); };
         return currentTool_->doneTapped();
     }
-    if (model_.isNewest(*scan_)) return writeModel(thenExit);
+    if (model_.isNewest(*scan_)) return writeModel(std::move(then));
     Shell::get().alert("Overwrite Model?", "The model has been made anew since it was opened here.",
-                       {{.text = "Save Model", .run = [=, this] { writeModel(thenExit); }, .role = ::Action::Destructive},
+                       {{.text = "Save Model", .run = [=, this] { writeModel(then); }, .role = ::Action::Destructive},
                         {.text = "Cancel", .role = ::Action::Cancel}});
 }
 
-void ObjEditorViewController::writeModel(bool thenExit) {
+void ObjEditorViewController::writeModel(std::function<void()> then) {
     struct Saved { EditedModel model; Result<void> outcome; };
     runWithHud("Saving..", [scan = std::make_shared<Scan>(*scan_), model = model_](const Job&) mutable {
         Result<void> outcome = model.save(*scan);
         return Saved{std::move(model), std::move(outcome)};
-    }, [self = QPointer(this), thenExit](const Saved& saved) {
+    }, [self = QPointer(this), then = std::move(then)](const Saved& saved) {
         if (!saved.outcome) return Shell::get().alert("Alert", "The model could not be saved: " + text(saved.outcome.reason()));
         if (!self) return;
         self->scan_->loadScanInfo();
         self->model_ = saved.model, self->saved_ = saved.model.mesh;
         Q_EMIT self->changed();
-        if (thenExit) self->leave();
+        if (then) then();
     }, /*cancellable*/ false);
-}
-
-void ObjEditorViewController::leave() {
-    if (layer() && layer()->top() == this && layer()->depth() > 1) layer()->pop();
 }

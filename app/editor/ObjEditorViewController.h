@@ -49,9 +49,8 @@ private:
     void show(Shown shown);
     void lookAtModel();
     void refreshAfterAlign(const char* event, EditedModel (EditedModel::*align)() const);
-    void saveModel(bool thenExit);
-    void writeModel(bool thenExit);
-    void leave();
+    void saveModel(std::function<void()> then = {});
+    void writeModel(std::function<void()> then);
 
     std::shared_ptr<Scan> scan_;
     EditedModel model_;                        ///< without a mesh until it is loaded

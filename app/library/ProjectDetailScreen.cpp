@@ -11,6 +11,22 @@
 
 namespace fs = std::filesystem;
 
+ProjectDetailScreen::ProjectDetailScreen(fs::path project) : project_(std::move(project)) {
+    watcher_.addPath(text(project_.string()));
+    connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, &ProjectDetailScreen::leaveIfDeleted);
+}
+
+void ProjectDetailScreen::leaveIfDeleted() {
+    std::error_code error;
+    if (deleted_ || fs::exists(project_, error) || error || !layer() || !layer()->screens().contains(this)) return;
+    Shell& shell = Shell::get();
+    // Whoever asks a question or shows work may be one of the screens that go.
+    if (shell.dialog() || shell.hud() || shell.front() != layer()) return QTimer::singleShot(300, this, &ProjectDetailScreen::leaveIfDeleted);
+    deleted_ = true;
+    layer()->remove(this);
+    shell.alert("Alert", "The project \"" + title() + "\" was deleted.");
+}
+
 ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
     State state;
     const auto opened = Project::init(folder);
@@ -34,6 +50,7 @@ ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
 }
 
 void ProjectDetailScreen::refresh() {
+    if (std::error_code error; !fs::exists(project_, error) && !error) return leaveIfDeleted();
     work("", [folder = project_] { return read(folder); }, [this, load = ++loads_](State state) {
         if (load != loads_) return;
         if (!state.problem.isEmpty()) return Shell::get().alert("Alert", state.problem);

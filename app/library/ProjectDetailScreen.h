@@ -5,6 +5,8 @@
 #include "app/shell/Screen.h"
 #include "app/storage/Scan.h"
 
+#include <QFileSystemWatcher>
+
 #include <memory>
 
 /// A scan of the project.
@@ -33,7 +35,7 @@ class ProjectDetailScreen : public Screen {
     Q_PROPERTY(MapContent* map READ map CONSTANT)
     Q_PROPERTY(bool loaded READ loaded NOTIFY changed)
 public:
-    explicit ProjectDetailScreen(std::filesystem::path project) : project_(std::move(project)) {}
+    explicit ProjectDetailScreen(std::filesystem::path project);
     QString view() const override { return "ProjectDetailView"; }
     void appear() override { refresh(); }
 
@@ -67,12 +69,16 @@ private:
         std::vector<std::shared_ptr<Scan>> scans;
         QList<ProjectScanRow> rows;
     };
+    /// When the project was deleted elsewhere, with the screens that were opened from here.
+    void leaveIfDeleted();
     static State read(const std::filesystem::path& project);
     std::shared_ptr<Scan> find(const QString& id) const;
 
     const std::filesystem::path project_;
     State state_;
     Rows<ProjectScanRow> rows_;
+    QFileSystemWatcher watcher_;
+    bool deleted_ = false;
     MapContent map_;
     bool loaded_ = false;
     int loads_ = 0;

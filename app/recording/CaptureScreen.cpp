@@ -10,9 +10,6 @@
 #include "app/viewer/MeshViewController.h"
 #include "platform/ar/OrientationDetector.h"
 
-#include <QGuiApplication>
-#include <QWindow>
-
 #include <algorithm>
 
 using namespace capture;
@@ -154,7 +151,7 @@ void CaptureScreen::closeNow() {
     quits_ = false;
     // What couldn't be saved has asked, and the window stays for the answer.
     if (controller_.hasUnsavedRecording()) return;
-    for (QWindow* window : QGuiApplication::topLevelWindows()) window->close();
+    Shell::get().closeWindow();
 }
 
 void CaptureScreen::scanSaved(const std::shared_ptr<Scan>& scan) {

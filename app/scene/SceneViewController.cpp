@@ -86,7 +86,7 @@ bool SceneViewController::back() {
 
 bool SceneViewController::mayLeave() {
     if (discards_ || !composition_->hasUnsavedPlacements()) return true;
-    auto leave = [this] { if (Shell::get().top() == this) Shell::get().pop(); };
+    auto leave = Shell::get().afterAnswer([this] { if (Shell::get().top() == this) Shell::get().pop(); });
     Shell::get().alert("Save Changes?", "Scans were moved. Their new places aren't saved.",
                        {{.text = "Cancel", .role = ::Action::Cancel},
                         {.text = "Discard Changes", .run = [=, this] { discards_ = true; leave(); }, .role = ::Action::Destructive},
@@ -305,8 +305,9 @@ void SceneViewController::storeView() {
         info.cameraScale = lens.orthographic ? std::optional(lens.orthographicScale) : std::nullopt;
         for (const auto& [scan, opacity] : opacities) if (auto item = info.scene->item(scan)) item->opacity = opacity;
         return (*project)->save();
-    }, [](const Result<void>& saved) {
-        if (!saved) Shell::get().showBanner("The view isn't saved: " + text(saved.reason()));
+    }, [folder = composition_->project->url](const Result<void>& saved) {
+        std::error_code error;
+        if (!saved && std::filesystem::exists(folder, error)) Shell::get().showBanner("The view isn't saved: " + text(saved.reason()));
     });
 }
 

@@ -2,6 +2,10 @@
 
 #include "core/base/MessageText.h"
 
+#include <QGuiApplication>
+#include <QScopeGuard>
+#include <QWindow>
+
 #include <algorithm>
 #include <utility>
 
@@ -146,9 +150,22 @@ static bool mayLeave(const QList<Screen*>& screens) {
 void Shell::close() { if (front()->kept || mayLeave(front()->stack_)) dismiss(); }
 
 bool Shell::mayQuit() {
+    quits_ = true;
+    const auto asked = qScopeGuard([this] { quits_ = false; });
     const QList<Layer*> all = putAway_ + layers_;
     return std::all_of(all.rbegin(), all.rend(), [](Layer* layer) { return mayLeave(layer->stack_); }) &&
            std::all_of(quitGuards_.begin(), quitGuards_.end(), [](const auto& mayQuit) { return mayQuit(); });
+}
+
+std::function<void()> Shell::afterAnswer(std::function<void()> leave) {
+    return [this, quits = quits_, leave = std::move(leave)] {
+        leave();
+        if (quits) QMetaObject::invokeMethod(this, &Shell::closeWindow, Qt::QueuedConnection);
+    };
+}
+
+void Shell::closeWindow() {
+    for (QWindow* window : QGuiApplication::topLevelWindows()) window->close();
 }
 
 void Shell::show(Dialog* dialog) {

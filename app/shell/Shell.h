@@ -134,6 +134,8 @@ public:
     /// Takes the top screen away, never the last one of the layer.
     Q_INVOKABLE void pop() { popTo(depth() - 1); }
     void popToRoot() { popTo(1); }
+    /// Takes `screen` away with all above it, unless it is the layer's first.
+    void remove(Screen* screen) { popTo(int(stack_.indexOf(screen))); }
     /// Puts `screen` in the place of the top one.
     void replace(Screen* screen);
 
@@ -197,6 +199,10 @@ public:
     Q_INVOKABLE void close();
     /// Whether every screen lets the window close, and all other work.
     Q_INVOKABLE bool mayQuit();
+    /// For a screen that asks in `mayLeave`: what to do once the answer lets it go. If the window was to close, it closes then.
+    std::function<void()> afterAnswer(std::function<void()> leave);
+    /// What the window's close button does.
+    void closeWindow();
     /// Asks `mayQuit` too, for work that belongs to no screen. To go on, it returns false, usually after an alert.
     void askBeforeQuit(std::function<bool()> mayQuit) { quitGuards_ << std::move(mayQuit); }
 
@@ -255,6 +261,7 @@ private:
     QList<Layer*> putAway_;
     QList<Dialog*> dialogs_;  // the first one is on screen
     QList<std::function<bool()>> quitGuards_;
+    bool quits_ = false;      // while `mayQuit` asks
     Hud* hud_ = nullptr;
     QString banner_;
     QTimer bannerTimer_;

@@ -82,6 +82,17 @@ TEST_F(EditorTest, CancelAndDiscardLeaveTheFileAsItIs) {
     click("alert-Discard Changes");
     EXPECT_FALSE(isOpen());
     EXPECT_EQ(saved(), before);
+    EXPECT_TRUE(window().quick()->isVisible());
+}
+
+TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
+    open("Crop with Sphere");
+    click("tool-Crop");
+    EXPECT_FALSE(window().quick()->close());
+    click("alert-Save Model");
+    waitFor([&] { return !window().quick()->isVisible(); });
+    window().quick()->show();
+    EXPECT_NE(saved(), before);
 }
 
 TEST_F(EditorTest, WhatIsSavedTellsHowItWasMoved) {

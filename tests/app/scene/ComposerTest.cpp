@@ -117,10 +117,23 @@ TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
     Shell::get().present(new ProjectDetailScreen(project->url), Layer::FullScreen);   // as the capture does
     EXPECT_FALSE(Shell::get().mayQuit());
     click("alert-Discard Changes");
-    EXPECT_TRUE(Shell::get().mayQuit());
+    waitFor([&] { return !window().quick()->isVisible(); });   // what the user wanted
+    window().quick()->show();
     Shell::get().dismiss();
     composer->setPosition({2, 0, 0});
     EXPECT_FALSE(composer->mayLeave());
+}
+
+TEST_F(ComposerTest, LeavesAProjectThatIsDeletedElsewhere) {
+    composer->select(item("Room A"), true);
+    composer->setPosition({1, 0, 0});
+    click("back");
+    ASSERT_TRUE(project->remove());
+    QTest::qWait(400);
+    EXPECT_EQ(text("alert-title"), "Save Changes?");   // whoever asked is still there for the answer
+    click("alert-Cancel");
+    waitFor([] { return Shell::get().front()->depth() == 1; });
+    EXPECT_EQ(text("alert-message"), "The project \"House\" was deleted.");
 }
 
 TEST_F(ComposerTest, ViewAndOpacityAreThereAgain) {
