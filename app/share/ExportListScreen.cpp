@@ -2,6 +2,7 @@
 
 #include "app/share/ShareFiles.h"
 #include "app/shell/Events.h"
+#include "app/shell/Shell.h"
 #include "platform/preferences/Folders.h"
 
 QVariantList ExportListScreen::cells() const {
@@ -9,6 +10,10 @@ QVariantList ExportListScreen::cells() const {
     for (const ExportCellInfo& row : rows_)
         list << QVariantMap{{"title", row.title}, {"icon", row.icon}, {"color", row.color}, {"subtitle", row.subtitle}, {"options", hasOptions(row.type)}};
     return list;
+}
+
+void ExportListScreen::select(int row) {
+    if (Shell::get().top() == this) exportSelected(rows_[size_t(row)]);   // else it is the second tap on what has opened
 }
 
 QUrl ExportListScreen::folder() const {

@@ -31,7 +31,7 @@ public:
     QVariantList cells() const;
     const QString title;
 
-    Q_INVOKABLE void select(int row) { exportSelected(rows_[size_t(row)]); }
+    Q_INVOKABLE void select(int row);
     /// The small button at the end of a row that has one.
     Q_INVOKABLE virtual void showOptions(int) {}
 

@@ -14,7 +14,8 @@ void ExportViewController::readLogins() {
 }
 
 void ExportViewController::sketchfabTapped() {
-    inBackground(this, SketchfabService::login.hasAccess, [this](const Result<bool>& access) {
+    work("sketchfab", SketchfabService::login.hasAccess, [this](const Result<bool>& access) {
+        if (Shell::get().top() != this) return;
         if (*access) return confirmSketchfabUpload();
         Shell::get().push(new SFLoginViewController([this] {
             Shell::get().pop();

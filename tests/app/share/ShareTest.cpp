@@ -78,8 +78,11 @@ protected:
 
 TEST_F(ShareTest, SketchfabFromLoginToPage) {
     open();
-    click("export-Sketchfab");
+    window().click("export-Sketchfab");
+    window().click("export-Sketchfab");   // an impatient hand
     ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    settle();
+    EXPECT_EQ(Shell::get().front()->depth(), 2);
     EXPECT_FALSE(net::handOver("orvalisapp://sketchfab?token=token-foreign&state=other"));  // while none waits
     click("login");
     answer("Upload Model", "Publish as Draft");
