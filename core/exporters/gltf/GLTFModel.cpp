@@ -28,6 +28,19 @@ Result<GLTFTexture> loadTexture(const fs::path& obj, const std::string& name) {
     return texture;
 }
 
+/// Material libraries of other programs often hold more than their model shows.
+void keepUsedMaterials(ObjText& model) {
+    std::vector<int32_t> places(model.materials.size(), -1);
+    std::vector<ObjMaterial> used;
+    for (int32_t& material : model.faceMaterials) {
+        if (material < 0) continue;
+        int32_t& place = places[size_t(material)];
+        if (place < 0) place = int32_t(used.size()), used.push_back(model.materials[size_t(material)]);
+        material = place;
+    }
+    if (!used.empty()) model.materials = std::move(used);
+}
+
 /// Lets the library write to an OutputFile.
 class FileBuffer : public std::streambuf {
 public:
@@ -70,6 +83,7 @@ GLTFModel::~GLTFModel() = default;
 Result<GLTFModel> GLTFModel::initWithURL(const fs::path& obj) try {
     auto model = readModel(obj, {.texcoords = true, .materials = true, .shapes = true});
     if (!model) return model.failure();
+    keepUsedMaterials(*model);
     GLTFTexture texture;
     if (model->materials.size() == 1 && !model->materials[0].picture.empty()) {
         auto loaded = loadTexture(obj, model->materials[0].picture);

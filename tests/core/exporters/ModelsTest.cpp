@@ -63,7 +63,7 @@ TEST_F(ExportedText, RefusesWhatItCannotShow) {
 }
 
 TEST_F(GLTF, KeepsShapesAndFlipsTexturesOver) {
-    write("a.mtl", "newmtl paint\nmap_Kd t.JPG\n");
+    write("a.mtl", "newmtl paint\nmap_Kd t.JPG\nnewmtl unused\nmap_Kd other.jpg\n");
     write("t.JPG", "picture");
     const auto obj = write("a.obj", "mtllib a.mtl\no one\nusemtl paint\n" + quad + "o two\nv -3 -3 -3\nvn 0 0 1\nvn 1 0 0\nf 1/1/1 2/2/1 5//2\nf 1/1/2 2/2/2 5//1\n");
     auto model = GLTFModel::initWithURL(obj);
