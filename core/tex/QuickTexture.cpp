@@ -517,10 +517,11 @@ SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& fr
         if (!mesh) return failed(mesh.reason());
         scan.mesh = std::move(mesh->mesh);
         weld(scan.mesh);
-        turnIntoCells(scan.mesh);
         logFormat("Loaded mesh with %zu verts, %zu faces", scan.mesh.numVertices(), scan.mesh.numFaces());
         if (!scan.mesh.numFaces()) return failed("\"" + meshPath + "\" holds no faces");
         scan.all = tex::load_photographs(scan.mesh.positions, framesFolder, imagesFolder.empty() ? framesFolder : imagesFolder);
+        tex::turn_towards_cameras(scan.mesh.indices, scan.mesh.positions, scan.all, job);
+        turnIntoCells(scan.mesh);
         scan.frames = thinned(scan.all);
 
         auto painted = paint(scan, job);

@@ -1,8 +1,13 @@
 #include "core/tex/photographs.h"
 
+#include "core/base/Parallel.h"
+#include "core/tex/DepthRender.h"
+
 #include <Eigen/Geometry>
 #include <filesystem>
+#include <numeric>
 #include <stdexcept>
+#include <utility>
 
 namespace tex {
 namespace {
@@ -24,6 +29,34 @@ void check_fit(std::span<const float> positions, const LoadedFrames& frames) {
         throw std::runtime_error("The mesh is smaller than a centimetre; its unit must be the metre");
 }
 
+/// How much of the mesh a photograph shows from the front, less what it shows from behind, in pixels.
+double front_less_back(const SimpleObjMesh& mesh, const Camera2& camera) {
+    std::vector<ProjectedVertex> seen;
+    projectVertices(mesh, camera, seen);
+    DepthRender depth;
+    depth.render(mesh, camera, seen, 8);
+    double sum = 0;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        const ProjectedVertex &a = seen[mesh.indices[i]], &b = seen[mesh.indices[i + 1]], &c = seen[mesh.indices[i + 2]];
+        if (!(a.inverse > 0 && b.inverse > 0 && c.inverse > 0)) continue;
+        const float x = (a.x + b.x + c.x) / 3, y = (a.y + b.y + c.y) / 3, inverse = (a.inverse + b.inverse + c.inverse) / 3;
+        if (!(x >= 0 && y >= 0 && x <= float(camera.imageWidth) - 1 && y <= float(camera.imageHeight) - 1)) continue;
+        if (inverse >= 0.95f * depth.at(x, y)) sum += double((b.y - a.y) * (c.x - a.x) - (b.x - a.x) * (c.y - a.y));   // rows run downwards
+    }
+    return sum;
+}
+
+}
+
+void turn_towards_cameras(std::vector<uint32_t>& faces, std::span<const float> positions, const LoadedFrames& frames, const Job& job) {
+    SimpleObjMesh mesh;
+    mesh.indices = faces;
+    mesh.positions.assign(positions.begin(), positions.end());
+    double sums[12];   // a few photographs tell
+    parallelFor(std::size(sums), [&](size_t i) { sums[i] = front_less_back(mesh, frames[i * frames.size() / std::size(sums)].camera); });
+    if (std::accumulate(std::begin(sums), std::end(sums), 0.) >= 0) return;
+    for (size_t i = 0; i < faces.size(); i += 3) std::swap(faces[i + 1], faces[i + 2]);
+    job.note("The mesh was inside out and has been turned");
 }
 
 LoadedFrames load_photographs(std::span<const float> positions, const std::string& frames_dir, const std::string& images_dir) {

@@ -46,10 +46,11 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     const Settings settings(options);
     if (!std::filesystem::is_directory(out_dir)) throw std::runtime_error("Destination directory does not exist!");
     zol::TriangleMesh mesh = zol::load_obj_mesh(mesh_path);
-    mesh.ensure_normals();
-    const MeshAdjacency adjacency(mesh);
     logFormat("  ..Mesh has %6zu faces  %6zu vertices", mesh.num_faces(), mesh.vertices.size());
     const LoadedFrames frames = load_photographs({mesh.vertices.data()->data(), 3 * mesh.vertices.size()}, frames_dir, images_dir);
+    turn_towards_cameras(mesh.faces, {mesh.vertices.data()->data(), 3 * mesh.vertices.size()}, frames, job);
+    mesh.ensure_normals();
+    const MeshAdjacency adjacency(mesh);
     std::vector<TextureView> views = generate_texture_views(mesh, frames, options & TEXTURING_PHONE_BUDGET, settings);
     logFormat(" > Loaded  %zu Texture Views", views.size());
     timer.measure("Loading");

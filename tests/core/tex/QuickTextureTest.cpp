@@ -51,7 +51,9 @@ TEST(Projection, FindsEachPointWhereThePhotographShowsIt) {
 
 TEST(QuickTexture, ShowsTheRoomsColours) {
     TemporaryFolder folder;
-    painted_room::saveMesh(folder.path(), painted_room::mesh(0.05f));
+    SimpleObjMesh room = painted_room::mesh(0.05f);
+    for (size_t i = 0; i < room.indices.size(); i += 3) std::swap(room.indices[i + 1], room.indices[i + 2]);   // it comes inside out
+    painted_room::saveMesh(folder.path(), room);
     saveScan(folder.path(), 40, 7);
     std::string scan = folder.path(), mesh = scan + "/export.obj";
     for (auto run : {quick_texture_mesh_full, quick_texture_mesh}) {

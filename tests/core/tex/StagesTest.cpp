@@ -278,6 +278,8 @@ TEST(TextureMesh, ReadsAnyMeshAndAnyPhotographs) {
         painted_room::saveFrame(folder.path(), i, camera, photograph);
     }
     SimpleObjMesh welded = painted_room::mesh(0.1f), own;  // each face for itself, as in a file for printing
+    SimpleObjMesh insideOut = welded;
+    for (size_t i = 0; i < insideOut.indices.size(); i += 3) std::swap(insideOut.indices[i + 1], insideOut.indices[i + 2]);
     for (uint32_t v : welded.indices) {
         own.indices.push_back(uint32_t(own.numVertices()));
         own.positions.insert(own.positions.end(), &welded.positions[3 * v], &welded.positions[3 * v] + 3);
@@ -286,9 +288,11 @@ TEST(TextureMesh, ReadsAnyMeshAndAnyPhotographs) {
     ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
     const std::string expected = *readFile(scan + "/textured_output.jpg");
     EXPECT_LT(TextureCheck::of(folder.path(), painted_room::colourAt).error, 6);
-    painted_room::saveMesh(folder.path(), own);
-    ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
-    EXPECT_TRUE(*readFile(scan + "/textured_output.jpg") == expected);
+    for (const SimpleObjMesh& unusual : {insideOut, own}) {
+        painted_room::saveMesh(folder.path(), unusual);
+        ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
+        EXPECT_TRUE(*readFile(scan + "/textured_output.jpg") == expected);
+    }
 
     // The odd sizes come first. A few cost only themselves; when most are spoilt, there is no texture.
     for (int odd : {2, 8}) {
