@@ -198,6 +198,7 @@ std::string ConfidencePathForImage(const std::string& imagePath, const std::stri
 
 void LoadedFrames::tell(const Job& job, size_t more) const {
     if (leftOut + more) job.note(std::to_string(leftOut + more) + " of " + std::to_string(leftOut + size()) + " frames left out");
+    if (posesDamaged) job.note("The poses found from the photographs are damaged; the recorded ones are used");
 }
 
 static LoadedFrames load(const std::string& jsonDir, const std::string& depthDirOrNone, const std::string& imageDirOrNone,
@@ -222,7 +223,14 @@ static LoadedFrames load(const std::string& jsonDir, const std::string& depthDir
         else logLine("[frames] Left out a photograph: " + photographs.flaws[i]);
     });
     LoadedFrames loaded = usable(std::move(frames));
-    if (const fs::path bundle = fs::path(jsonDir) / "zol" / "synth_0.out"; useBundlePoses && fs::exists(bundle)) takeBundlePoses(bundle, loaded);
+    if (const fs::path bundle = fs::path(jsonDir) / "zol" / "synth_0.out"; useBundlePoses && fs::exists(bundle)) {
+        try {
+            takeBundlePoses(bundle, loaded);
+        } catch (const std::exception& error) {
+            logLine("[frames] " + bundle.string() + ": " + error.what());
+            loaded.posesDamaged = true;
+        }
+    }
     return loaded;
 }
 

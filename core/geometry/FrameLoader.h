@@ -9,8 +9,9 @@
 /// The usable frames of a folder.
 struct LoadedFrames : std::vector<FrameData> {
     size_t leftOut = 0;   ///< records, or photographs where those are required, that can't be used
+    bool posesDamaged = false;   ///< those found from the photographs; the recorded ones stand in
 
-    /// Tells the user when frames were left out, `more` of them by the caller.
+    /// Tells the user when frames were left out, `more` of them by the caller, and that photographs' poses couldn't be read.
     void tell(const Job& job, size_t more = 0) const;
 };
 

@@ -4,6 +4,7 @@
 #include "core/geometry/DepthFiles.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
+#include "core/scene/Bundle.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
@@ -182,8 +183,11 @@ TEST_F(Frames, TellsWhyNothingLoads) {
                                  {"# Bundle\n-1 0\n", "Spurious amount of cameras or features"},
                                  {"# Bundle\n1 0\n1 2 3 4 5", "Unexpected EOF in bundle file"}}) {
         ASSERT_TRUE(writeFile(path("zol/synth_0.out"), text));
-        EXPECT_EQ(reason([&] { LoadAll(folder.path(), "", "", false, true); }), message);
-        EXPECT_EQ(LoadAll(folder.path()).size(), 1u);  // not opened unless asked for
+        EXPECT_EQ(reason([&] { bundle::load_cameras(path("zol/synth_0.out")); }), message);
+        const LoadedFrames frames = LoadAll(folder.path(), "", "", false, true);   // the recorded poses remain
+        EXPECT_EQ(frames.size(), 1u);
+        EXPECT_TRUE(frames.posesDamaged);
+        EXPECT_FALSE(LoadAll(folder.path()).posesDamaged);  // not opened unless asked for
     }
 }
 
