@@ -22,7 +22,7 @@ std::string utf8FromUtf16(std::string_view bytes, bool bigEndian) {
 }
 
 bool isTooDeep(std::string_view text) {
-    constexpr int deepest = 100;
+    constexpr int deepest = 1000;
     int depth = 0;
     bool quoted = false;
     for (size_t i = 0; i < text.size(); ++i) {
@@ -73,7 +73,9 @@ Result<nlohmann::json> readJson(const std::filesystem::path& path) {
 Result<void> writeJson(const std::filesystem::path& path, const nlohmann::json& document) {
     if (!allFinite(document)) return Failure{"A number for \"" + path.string() + "\" is not finite"};
     try {
-        return writeFile(path, document.dump(2));
+        const std::string text = document.dump(2);
+        if (isTooDeep(text)) return Failure{"Can't write \"" + path.string() + "\": it would be nested too deeply to be read again"};
+        return writeFile(path, text);
     } catch (const nlohmann::json::exception&) {
         return Failure{"Can't write \"" + path.string() + "\": it would hold text that isn't UTF-8"};
     }

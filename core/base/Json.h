@@ -26,7 +26,7 @@ inline const nlohmann::json* jsonMember(const nlohmann::json& object, const char
 }
 
 /// Parses a document in UTF-8 or UTF-16. Every JSON text from outside goes through here: one that is nested more
-/// than 100 levels deep is refused, since whoever walks through it would run out of stack.
+/// than 1000 levels deep is refused, since whoever walks through it would run out of stack.
 Result<nlohmann::json> parseJson(std::string_view text);
 
 /// Reads a JSON file. Fails when the file can't be read or is no such document.

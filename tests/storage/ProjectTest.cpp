@@ -220,6 +220,15 @@ TEST(SceneItem, TreeGoesRoundAndItsOrderIsBreadthFirst) {
     EXPECT_EQ(names, "Gs3s1s2");
     EXPECT_TRUE(read->item(ScanReference{"S2", {}, {}, {}}));
 
+    auto inner = root;
+    for (int i = 0; i < 60; ++i) {
+        inner->children.push_back(SceneItem::makeGroup("G"));
+        inner = inner->children.back();
+    }
+    const TemporaryFolder folder;
+    ASSERT_TRUE(writeJson(folder.path() / "deep.json", toJson(*root)));
+    EXPECT_TRUE(readJson(folder.path() / "deep.json"));
+
     json loose = stored;   // an item's own fields may be missing
     loose["children"][1]["item"] = {{"opacity", "much"}, {"scanRef", {{"scanDirName", "s3"}}}};
     EXPECT_EQ((*sceneItemFromJson(loose))->children[1]->opacity, 1);
