@@ -40,34 +40,41 @@ std::string forPage(const json& document) {
     return safe;
 }
 
-json lineOf(const std::vector<GeodeticPosition>& places) {
+/// Beyond 180 degrees where the way crosses the date line: it would else go around the earth.
+double longitudeNear(const ScanOnEarth& found, const GeodeticPosition& place) {
+    return found.place.longitude + std::remainder(place.longitude - found.place.longitude, 360);
+}
+
+json lineOf(const ScanOnEarth& found) {
     json line = json::array();
-    // Beyond 180 degrees where the way crosses the date line: browsers would else draw it around the earth.
-    for (const GeodeticPosition& place : places)
-        line.push_back({places[0].longitude + std::remainder(place.longitude - places[0].longitude, 360), place.latitude});
+    for (const GeodeticPosition& place : found.tracks.path) line.push_back({longitudeNear(found, place), place.latitude});
     return line;
 }
 
-/// The pictures of the ground that the user's tile server has for the way and 40 m around. One that doesn't come leaves the
+/// The pictures of the ground that the user's tile server has for the way and 40 m around, coarser ones for a long way. One that doesn't come leaves the
 /// page's grid bare.
 json tilesAround(const ScanOnEarth& found, const Job& job) {
     json tiles = json::array();
     if (AppSettings::mapTileAddress.get().empty()) return tiles;
-    constexpr int zoom = MapTiles::largestZoom, most = 8;   // a side
+    constexpr int most = 8;   // a side
     QRectF area(MapCamera::onMap(found.place.latitude, found.place.longitude), QSizeF());
     for (const GeodeticPosition& place : found.tracks.path) {
-        const QPointF point = MapCamera::onMap(place.latitude, place.longitude);
+        const QPointF point = MapCamera::onMap(place.latitude, longitudeNear(found, place));
         area = QRectF(QPointF(std::min(area.left(), point.x()), std::min(area.top(), point.y())), QPointF(std::max(area.right(), point.x()), std::max(area.bottom(), point.y())));
     }
-    const double side = 1 << zoom, around = 40 / (40'075'017 * std::cos(found.place.latitude * M_PI / 180));
-    const int left = int((area.left() - around) * side), top = int((area.top() - around) * side);
-    const int right = std::min(int((area.right() + around) * side), left + most - 1), bottom = std::min(int((area.bottom() + around) * side), top + most - 1);
+    const double around = 40 / (40'075'017 * std::cos(found.place.latitude * M_PI / 180));
+    area.adjust(-around, -around, around, around);
+    int zoom = MapTiles::largestZoom;
+    auto tileAt = [&](double place) { return int(std::floor(std::ldexp(place, zoom))); };
+    while (zoom > 0 && std::max(tileAt(area.right()) - tileAt(area.left()), tileAt(area.bottom()) - tileAt(area.top())) >= most) --zoom;
+    const int side = 1 << zoom, left = tileAt(area.left()), right = tileAt(area.right());
+    const int top = std::max(tileAt(area.top()), 0), bottom = std::min(tileAt(area.bottom()), side - 1);
     int missing = 0;   // one after the other: a server that is down isn't waited for each time
     std::string trouble;
     const Job timed({}, {}, [job, until = monotonicTime() + 20] { return job.cancelled() || monotonicTime() > until; });
     for (int y = top; y <= bottom; ++y)
         for (int x = left; x <= right && missing < 3 && !timed.cancelled(); ++x) {
-            const auto bytes = MapTiles::read(zoom, x, y, timed.separate());
+            const auto bytes = MapTiles::read(zoom, (x % side + side) % side, y, timed.separate());
             missing = bytes ? 0 : missing + 1;
             if (!bytes) {
                 trouble = timed.cancelled() ? "The map's server is too slow" : bytes.reason();
@@ -117,7 +124,7 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
     const std::string credit = tiles.empty() ? std::string() : AppSettings::mapTileCredit.get();
     const json document{{"title", scan.scanInfo && scan.scanInfo->title ? *scan.scanInfo->title : "Scan Map"},
                         {"info", found.accuracyText()},
-                        {"path", lineOf(found.tracks.path)},
+                        {"path", lineOf(found)},
                         {"capturedFromModel", std::vector<float>(capturedFromModel.data(), capturedFromModel.data() + 16)},
                         {"tiles", std::move(tiles)},
                         {"credit", credit}};

@@ -1,6 +1,8 @@
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
+#include "tests/support/StandIn.h"
 
+#include "app/maps/ScanMapPage.h"
 #include "app/maps/WKMapViewController.h"
 #include "app/recording/SampleScan.h"
 #include "app/viewer/MeshViewController.h"
@@ -10,6 +12,9 @@
 
 #include <Eigen/Geometry>
 #include <QtTest>
+#include <nlohmann/json.hpp>
+
+#include <sstream>
 
 namespace fs = std::filesystem;
 using Eigen::Vector3f;
@@ -79,6 +84,31 @@ TEST_F(ScanMapTest, TheModelLiesWhereItWasCaptured) {
         for (const float side : {-0.25f, 0.25f}) EXPECT_LT(shade(tile + Vector3f(side, 0, side)), 80);
         for (const float side : {-0.35f, 0.35f}) EXPECT_GT(shade(tile + Vector3f(side, 0, side)), 180);
         EXPECT_GT(shade({-tile.x(), 0, tile.z()}), 180);   // a mirrored model would have it there
+    }
+}
+
+TEST_F(ScanMapTest, AllOfALongWayLiesOnTilesAlsoOverTheDateLine) {
+    texture();
+    auto found = ScanOnEarth::find(*scan);
+    ASSERT_TRUE(found);
+    const double east = found->place.longitude = 179.99;
+    found->tracks.path = {{found->place.latitude, east, 0}, {found->place.latitude + 0.005, -179.98, 0}};   // 2 km
+    const StandIn server;
+    Preferences::standard().overrideForThisRun("mapTileAddress", server.address + "/tiles/fine/{z}/{x}/{y}.png");
+    const fs::path page = scan->url / "page.html";
+    const auto written = writeScanMapPage(*scan, *found, page);
+    Preferences::standard().overrideForThisRun("mapTileAddress", std::string());
+    ASSERT_TRUE(written) << written.reason();
+    const std::string html = *readFile(page);
+    std::istringstream from(html.substr(html.find("{\"capturedFromModel\"")));
+    nlohmann::json document;
+    from >> document;
+    for (const auto& place : document["path"]) {
+        const auto& tiles = document["tiles"];
+        EXPECT_TRUE(std::any_of(tiles.begin(), tiles.end(), [&](const auto& tile) {
+            const double x = std::ldexp(place[0].template get<double>() / 360 + 0.5, tile["z"].template get<int>()) - tile["x"].template get<double>();
+            return x >= 0 && x <= 1;
+        })) << place << " of " << tiles.size();
     }
 }
 
