@@ -78,12 +78,25 @@ void MeshViewController::removeFoot() {
     if (!footNode_) return;
     footNode_->removeFromParent();
     footNode_.reset();
-    modelNode_->setOpacity(1);
+    modelNode_->setOpacity(floorPlanNode_ ? 0.2f : 1);
+}
+
+void MeshViewController::hideFoot() {
+    removeFoot();
+    removeFootsMeasure();
+    Q_EMIT sceneChanged();
+    Q_EMIT changed();
+}
+
+void MeshViewController::removeFootsMeasure() {
+    if (currentMeasure_) std::erase_if(measures_, [&](const LineSegmentMeasurement& one) { return one.start == currentMeasure_->start && one.end == currentMeasure_->end; });
+    currentMeasure_.reset();
 }
 
 void MeshViewController::showMeasureTool(const Eigen::Vector3f& start, const Eigen::Vector3f& end) {
-    if (currentMeasure_) std::erase_if(measures_, [&](const LineSegmentMeasurement& one) { return one.start == currentMeasure_->start && one.end == currentMeasure_->end; });
-    currentMeasure_ = {start, end};
+    removeFootsMeasure();
+    currentMeasure_ = {.start = start, .end = end, .inMillimetres = true};
     measures_.push_back(*currentMeasure_);
     Q_EMIT sceneChanged();
+    Q_EMIT changed();
 }

@@ -13,7 +13,7 @@ void MeshViewController::findLines(bool merge) {
                    if (!lines) return Shell::get().alert("Alert", QString::fromStdString(lines.reason()));
                    if (lines->empty()) Shell::get().showBanner("No lines found");
                    if (!viewer) return;
-                   if (viewer->lineNodes_) viewer->lineNodes_->removeFromParent();
+                   viewer->removeLines();
                    viewer->lineNodes_ = std::make_shared<Node>("lines");
                    for (const ml::Line3d& line : *lines) {
                        auto node = std::make_shared<SKLine>(systemGreen, 0.004f);
@@ -25,5 +25,17 @@ void MeshViewController::findLines(bool merge) {
                    viewer->lineNodes_->setTransform(viewer->shownFromCaptured());
                    viewer->sceneView.scene->root->addChild(viewer->lineNodes_);
                    Q_EMIT viewer->sceneChanged();
+                   Q_EMIT viewer->changed();
                });
+    // The photographs under way take some seconds more. They leave nothing behind, so nobody waits for them.
+    Hud* panel = Shell::get().hud();
+    panel->onCancel = [stop = panel->onCancel] { stop(), Shell::get().hideHud(); };
+}
+
+void MeshViewController::removeLines() {
+    if (!lineNodes_) return;
+    lineNodes_->removeFromParent();
+    lineNodes_.reset();
+    Q_EMIT sceneChanged();
+    Q_EMIT changed();
 }

@@ -1,11 +1,21 @@
 #include "app/viewer/MeasureTool.h"
 
 #include "app/shell/Events.h"
+#include "app/storage/AppSettings.h"
 #include "app/storage/UnitsUtils.h"
 
 #include <algorithm>
+#include <cstdio>
 
 static const QString firstPointText = "Tap the object to add a point";
+
+std::string LineSegmentMeasurement::lengthText() const {
+    if (!inMillimetres || length() >= 1) return UnitsUtils::formatLength(length());
+    const bool metric = AppSettings::isMetric.get();
+    char text[32];
+    std::snprintf(text, sizeof text, metric ? "%.1f cm" : "%.1f in", double(length()) * (metric ? 100 : 39.3701));
+    return text;
+}
 
 MeasureTool::MeasureTool(std::vector<LineSegmentMeasurement>& measures, std::function<void()> changed)
     : measures_(measures), changed_(std::move(changed)) {}
@@ -33,7 +43,7 @@ void MeasureTool::sceneTapped(const Eigen::Vector2f& point) {
     if (hit == hits.end()) return;
     if (unfinished()) {
         measures_.back().end = hit->worldPoint;
-        toolbar_->setInfo("Length: " + QString::fromStdString(UnitsUtils::formatLength(measures_.back().length())));
+        toolbar_->setInfo("Length: " + QString::fromStdString(measures_.back().lengthText()));
     } else {
         logEvent("measure_mesh");
         measures_.push_back({hit->worldPoint, {}});

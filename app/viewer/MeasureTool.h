@@ -12,8 +12,10 @@
 struct LineSegmentMeasurement {
     Eigen::Vector3f start;
     std::optional<Eigen::Vector3f> end;  ///< empty until the second tap
+    bool inMillimetres = false;          ///< shoe sizes lie closer together than whole centimetres tell
 
     float length() const { return end ? (*end - start).norm() : 0; }
+    std::string lengthText() const;
 };
 
 /// Measures between two tapped points of the model. Finished measurements stay in `measures`,

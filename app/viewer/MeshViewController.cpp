@@ -578,8 +578,7 @@ void MeshViewController::moveLevel(const ScanMove& level) {
                 if (point) *point = (shown * point->homogeneous()).head<3>().eval();
         if (viewer->camerasNode_) viewer->camerasNode_->removeFromParent();
         viewer->camerasNode_.reset();
-        if (viewer->lineNodes_) viewer->lineNodes_->removeFromParent();
-        viewer->lineNodes_.reset();
+        viewer->removeLines();
         viewer->currentScan_->loadScanInfo();
         viewer->loadScan(viewer->model_->type);
     }, /*cancellable*/ false);
@@ -600,7 +599,7 @@ std::vector<SceneMark> MeshViewController::marks() const {
         auto placeOf = [&](const Eigen::Vector3f& point) { return place((modelNode_->transform() * point.homogeneous()).head<3>()); };
         const QPointF start = placeOf(measure.start), end = measure.end ? placeOf(*measure.end) : start;
         if (std::isfinite(start.x()) && std::isfinite(end.x()))
-            marks.push_back({.from = start, .to = end, .text = measure.end ? text(UnitsUtils::formatLength(measure.length())) : ""});
+            marks.push_back({.from = start, .to = end, .text = measure.end ? text(measure.lengthText()) : ""});
     }
     if (tool_)
         for (SceneMark& mark : tool_->marks()) marks.push_back(std::move(mark));

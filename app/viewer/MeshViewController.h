@@ -133,12 +133,14 @@ public:
     // --- straight edges (LineRuns.cpp) ---
     /// Draws the straight edges that the photographs show over the model, in place of those drawn before.
     void findLines(bool merge);
-    const view3d::NodePtr& lineNodes() const { return lineNodes_; }   ///< a child for every line; null before the first run
+    const view3d::NodePtr& lineNodes() const { return lineNodes_; }   ///< a child for every line; null when none are shown
 
     // --- the floor plan (FloorPlanRun.cpp) ---
     /// Has a service find the walls, and draws them on the floor of the model that they shine through.
     void autoFloorPlan();
     void removeFloorPlan();
+    void removeLines();
+    void hideFoot();            ///< with its measurement
     const view3d::NodePtr& floorPlanNode() const { return floorPlanNode_; }   ///< walls, then corners; null without a plan
 
     // --- modal tools ---
@@ -192,6 +194,7 @@ private:
     void save();
     void showFoot(RightFoot foot);
     void removeFoot();
+    void removeFootsMeasure();
     void showFloorPlanGraph(const FloorPlan& plan);
     void showMeasureTool(const Eigen::Vector3f& start, const Eigen::Vector3f& end);
 

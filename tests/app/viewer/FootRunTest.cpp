@@ -42,6 +42,12 @@ TEST_F(FootRunTest, ShowsTheFootAndMeasuresIt) {
     EXPECT_FALSE(first->parent()) << "the second run replaces the first one's foot";
     EXPECT_TRUE(viewer->footNode()->parent());
     EXPECT_EQ(viewer->measures().size(), 1u);
+    EXPECT_TRUE(std::regex_match(viewer->measures()[0].lengthText(), std::regex("2[67]\\.\\d cm"))) << viewer->measures()[0].lengthText();
+
+    viewer->performMeshAction("Hide Foot");
+    EXPECT_FALSE(viewer->footNode());
+    EXPECT_TRUE(viewer->measures().empty());
+    EXPECT_EQ(viewer->modelNode()->opacity(), 1);
 }
 
 TEST_F(FootRunTest, ARoomWithoutAFootIsToldAndShownAsBefore) {
