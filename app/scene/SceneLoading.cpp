@@ -76,14 +76,12 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
         if (name == "points.ply") {
             auto cloud = std::make_shared<SCNSimpleCloud>(scan->url / name, false, false);
             if (!cloud->cloud->numPoints()) continue;
-            cloud->geometry()->prepareHits();
             model.cloud = std::move(cloud);
             return model;
         }
         // Ten of the largest textures would fill the memory.
         auto mesh = readModel(scan->url / name, name == "textured_output.obj" ? scan->url / "textured_output.jpg" : fs::path(), 4096);
         if (mesh) {
-            mesh->geometry->prepareHits();
             model.mesh = std::move(*mesh);
             return model;
         }
@@ -92,9 +90,21 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
     return model;
 }
 
+void SceneViewController::readInTurn(std::function<void()> read) {
+    if (readsFirst_ && !hasReadFirst_) return waitingReads_.push_back(std::move(read));
+    readsFirst_ = true;
+    read();
+}
+
+void SceneViewController::scanWasRead() {
+    hasReadFirst_ = true;
+    for (const auto& read : std::exchange(waitingReads_, {})) read();
+}
+
 void SceneViewController::loadScan(const SceneItemPtr& item) {
     loadBegins();
-    inBackground(this, [reference = *item->scanRef] { return read(reference); }, [this, item, load = ++newestLoad_[item.get()]](Model model) {
+    auto show = [this, item, load = ++newestLoad_[item.get()]](Model model) {
+        scanWasRead();
         if (load != newestLoad_[item.get()]) return loadEnds();   // the files have changed since
         if (!model.problem.isEmpty()) Shell::get().showBanner("“" + model.title + "”: " + model.problem);
         if (!model.empty()) {
@@ -107,10 +117,13 @@ void SceneViewController::loadScan(const SceneItemPtr& item) {
                 node->setGeometry(model.mesh.geometry);
                 node->changeMaterial([&](Material& m) { m.texture = model.mesh.texture, m.lit = !model.mesh.colored(), m.doubleSided = false; });
             }
-            show(item, node);
+            this->show(item, node);
+            // Taps need it a moment later.
+            inBackground(this, [geometry = node->geometry()] { return geometry->prepareHits(), 0; }, [](int) {});
         }
         loadEnds();
-    });
+    };
+    readInTurn([this, reference = *item->scanRef, show = std::move(show)] { inBackground(this, [reference] { return read(reference); }, show); });
 }
 
 // --- the clouds that tie the project together ---

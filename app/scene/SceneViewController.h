@@ -115,6 +115,9 @@ private:
     // SceneLoading.cpp
     void load(const SceneItemPtr& item);
     void loadScan(const SceneItemPtr& item);
+    /// Reads the first scan with all cores and the others together after it, so that something shows soon.
+    void readInTurn(std::function<void()> read);
+    void scanWasRead();
     void loadCloud(const SceneItemPtr& item, bool isReference);
     static Model read(const ScanReference& reference);
     void loadBegins();
@@ -155,6 +158,8 @@ private:
 
     QList<Task> tasks_;
     int tasksMade_ = 0, loads_ = 0, loaded_ = 0;
+    std::vector<std::function<void()>> waitingReads_;
+    bool readsFirst_ = false, hasReadFirst_ = false;
     bool panelShown_ = false;
     bool framed_ = false;       ///< the camera stands where the project or the first framing put it
     bool touched_ = false;      ///< by the user, who leads the camera from then on
