@@ -90,7 +90,7 @@ TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
     click("tool-Crop");
     EXPECT_FALSE(window().quick()->close());
     click("alert-Save Model");
-    waitFor([&] { return !window().quick()->isVisible(); });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window().quick()->isVisible(); }, 20000));
     window().quick()->show();
     EXPECT_NE(saved(), before);
 }

@@ -9,6 +9,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/preferences/Folders.h"
+#include "platform/preferences/Preferences.h"
 
 #include <Eigen/Geometry>
 #include <QtTest>

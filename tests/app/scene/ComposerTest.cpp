@@ -117,7 +117,7 @@ TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
     Shell::get().present(new ProjectDetailScreen(project->url), Layer::FullScreen);   // as the capture does
     EXPECT_FALSE(Shell::get().mayQuit());
     click("alert-Discard Changes");
-    waitFor([&] { return !window().quick()->isVisible(); });   // what the user wanted
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window().quick()->isVisible(); }));   // what the user wanted
     window().quick()->show();
     Shell::get().dismiss();
     composer->setPosition({2, 0, 0});
@@ -132,7 +132,7 @@ TEST_F(ComposerTest, LeavesAProjectThatIsDeletedElsewhere) {
     QTest::qWait(400);
     EXPECT_EQ(text("alert-title"), "Save Changes?");   // whoever asked is still there for the answer
     click("alert-Cancel");
-    waitFor([] { return Shell::get().front()->depth() == 1; });
+    EXPECT_TRUE(QTest::qWaitFor([] { return Shell::get().front()->depth() == 1; }, 20000));
     EXPECT_EQ(text("alert-message"), "The project \"House\" was deleted.");
 }
 

@@ -6,6 +6,8 @@
 
 #include <QtTest>
 
+#include <regex>
+
 namespace {
 class FootRunTest : public Screens {
 protected:
