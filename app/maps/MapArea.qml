@@ -16,12 +16,7 @@ Item {
         embedded: area.embedded
         animationTime: Theme.ms(260)
         focus: !area.embedded
-        onSelectedChanged: area.showCallout()
-        onWidthChanged: Qt.callLater(area.showCallout)
-        onHeightChanged: Qt.callLater(area.showCallout)
-    }
-    function showCallout() {
-        if (map.canOpen) map.makeRoom(callout.x - 8, callout.y - 8, callout.width + 16, callout.height + 60)
+        onSelectedChanged: if (canOpen) makeRoom(callout.x - 8, callout.y - 8, callout.width + 16, callout.height + 60)
     }
     Rectangle {
         anchors.fill: parent

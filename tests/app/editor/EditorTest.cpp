@@ -89,7 +89,7 @@ TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
     open("Crop with Sphere");
     click("tool-Crop");
     EXPECT_FALSE(window().quick()->close());
-    click("alert-Save Model");
+    window().click("alert-Save Model");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window().quick()->isVisible(); }, 20000));
     window().quick()->show();
     EXPECT_NE(saved(), before);

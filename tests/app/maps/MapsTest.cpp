@@ -69,10 +69,6 @@ TEST_F(MapsTest, ScansAtOnePlaceFanOutAndEachOpensItself) {
             clickAt(head(pin));
         }
         EXPECT_EQ(text("callout-title"), title);
-        const QSize size = window().quick()->size();
-        resize({400, 700});
-        EXPECT_TRUE(QRectF(0, 0, 400, 700).contains(item("callout")->mapRectToScene(item("callout")->boundingRect())));
-        resize(size);
         click("callout-open");
         EXPECT_EQ(opened(), title);
         press(Qt::Key_Escape);

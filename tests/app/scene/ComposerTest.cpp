@@ -116,9 +116,18 @@ TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
     composer->setPosition({1, 0, 0});
     Shell::get().present(new ProjectDetailScreen(project->url), Layer::FullScreen);   // as the capture does
     EXPECT_FALSE(Shell::get().mayQuit());
+    struct : QObject {   // a window that was closed and shown again draws no scene any more
+        bool closes = false;
+        bool eventFilter(QObject*, QEvent* event) override {
+            if (event->type() != QEvent::Close) return false;
+            event->ignore();
+            return closes = true;
+        }
+    } closing;
+    window().quick()->installEventFilter(&closing);
     click("alert-Discard Changes");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !window().quick()->isVisible(); }));   // what the user wanted
-    window().quick()->show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return closing.closes; }));
+    EXPECT_TRUE(Shell::get().mayQuit());
     Shell::get().dismiss();
     composer->setPosition({2, 0, 0});
     EXPECT_FALSE(composer->mayLeave());
@@ -127,6 +136,7 @@ TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
 TEST_F(ComposerTest, LeavesAProjectThatIsDeletedElsewhere) {
     composer->select(item("Room A"), true);
     composer->setPosition({1, 0, 0});
+    composer->clearSelection();
     click("back");
     ASSERT_TRUE(project->remove());
     QTest::qWait(400);
