@@ -1,3 +1,4 @@
+#include "tests/app/CloseCatcher.h"
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 
@@ -88,10 +89,10 @@ TEST_F(EditorTest, CancelAndDiscardLeaveTheFileAsItIs) {
 TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
     open("Crop with Sphere");
     click("tool-Crop");
-    EXPECT_FALSE(window().quick()->close());
-    window().click("alert-Save Model");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !window().quick()->isVisible(); }, 20000));
-    window().quick()->show();
+    EXPECT_FALSE(Shell::get().mayQuit());
+    CloseCatcher closing(window().quick());
+    click("alert-Save Model");
+    EXPECT_TRUE(closing.closes());
     EXPECT_NE(saved(), before);
 }
 

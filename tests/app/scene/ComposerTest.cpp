@@ -1,8 +1,10 @@
+#include "tests/app/CloseCatcher.h"
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 
 #include "app/library/ProjectDetailScreen.h"
 #include "app/scene/SceneViewController.h"
+#include "app/shell/Form.h"
 #include "core/base/OutputFile.h"
 #include "platform/scene/CameraControls.h"
 #include "platform/scene/DefaultCameraController.h"
@@ -29,6 +31,7 @@ protected:
             ASSERT_TRUE(scans.back()->saveScanInfo());
             ASSERT_TRUE(project->addScan(*scans.back()));
         }
+        Shell::get().push(new FormScreen("List"));
         Shell::get().push(new ProjectDetailScreen(project->url));
         open();
     }
@@ -116,17 +119,9 @@ TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
     composer->setPosition({1, 0, 0});
     Shell::get().present(new ProjectDetailScreen(project->url), Layer::FullScreen);   // as the capture does
     EXPECT_FALSE(Shell::get().mayQuit());
-    struct : QObject {   // a window that was closed and shown again draws no scene any more
-        bool closes = false;
-        bool eventFilter(QObject*, QEvent* event) override {
-            if (event->type() != QEvent::Close) return false;
-            event->ignore();
-            return closes = true;
-        }
-    } closing;
-    window().quick()->installEventFilter(&closing);
+    CloseCatcher closing(window().quick());
     click("alert-Discard Changes");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return closing.closes; }));
+    EXPECT_TRUE(closing.closes());
     EXPECT_TRUE(Shell::get().mayQuit());
     Shell::get().dismiss();
     composer->setPosition({2, 0, 0});
@@ -142,7 +137,7 @@ TEST_F(ComposerTest, LeavesAProjectThatIsDeletedElsewhere) {
     QTest::qWait(400);
     EXPECT_EQ(text("alert-title"), "Save Changes?");   // whoever asked is still there for the answer
     click("alert-Cancel");
-    EXPECT_TRUE(QTest::qWaitFor([] { return Shell::get().front()->depth() == 1; }, 20000));
+    EXPECT_TRUE(QTest::qWaitFor([] { return qobject_cast<FormScreen*>(Shell::get().top()) != nullptr; }, 20000));
     EXPECT_EQ(text("alert-message"), "The project \"House\" was deleted.");
 }
 
