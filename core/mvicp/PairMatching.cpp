@@ -11,6 +11,7 @@ namespace mvicp {
 namespace {
 constexpr size_t fewestPoints = 30, fewestShared = 5;
 constexpr int mostTries = 3;
+constexpr int roundEnds = 3;   // frames at either end of a scan that may show the same
 constexpr float goodEnough = 0.9f, farthest = 0.5f;
 
 struct OffsetMatch {
@@ -112,13 +113,14 @@ RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks,
                                        const std::vector<MatchingCloud>& clouds, const std::vector<int>& places, const MVICPArgs& args, const Job& job) {
     const SeenTracks seen = seenTracks(tracks, points);
     std::vector<FramePair> pairs;
+    auto compare = [&](int earlier, int later) { pairs.push_back({earlier, later, places[size_t(later)] - places[size_t(earlier)], get_pair_matches(seen, earlier, later)}); };
     for (int later = 1; later < int(clouds.size()); ++later) {
         std::vector<int> gaps;
         for (const int gap : args.prev_image_idxs)
             if (gap > 0) gaps.push_back(gap);
         if (later % 10 == 0) gaps.insert(gaps.end(), {30, 50});
         for (const int gap : gaps)
-            if (gap <= later) pairs.push_back({later - gap, later, places[size_t(later)] - places[size_t(later - gap)], get_pair_matches(seen, later - gap, later)});
+            if (gap <= later) compare(later - gap, later);
     }
 
     // A camera that moved faster than the options allow leaves frames alone, or joins them wrongly: look farther.
@@ -128,6 +130,10 @@ RelativeOffsets optimize_from_tracking(const std::vector<KeypointTrack>& tracks,
         RelativeOffsets offsets = measure(pairs, points, clouds, farther, tries > 0, job.part(float(tries) / mostTries, float(tries + 1) / mostTries));
         const auto group = largestGroup(offsets);
         if (const long together = std::count(group.begin(), group.end(), 1); together > joined) joined = together, best = std::move(offsets);
+        // Who goes all round a thing ends where the scan began: that joins what a gap in between has parted.
+        if (const int last = int(count) - 1; tries == 0 && joined < count && last > 2 * roundEnds)
+            for (int begin = 0; begin < roundEnds; ++begin)
+                for (int end = 0; end < roundEnds; ++end) compare(begin, last - end);
     }
     return best;
 }

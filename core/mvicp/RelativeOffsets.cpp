@@ -28,10 +28,26 @@ struct RelativeTranslationError {
 
 std::vector<Eigen::Vector3d> chainOffsets(const RelativeOffsets& offsets) {
     std::vector<Eigen::Vector3d> places(offsets.size(), Eigen::Vector3d::Zero());
+    std::vector<size_t> chain(offsets.size());   // each frame's, by its first frame
+    std::iota(chain.begin(), chain.end(), 0);
     for (size_t i = 1; i < places.size(); ++i) {
         const auto best = std::max_element(offsets[i].begin(), offsets[i].end(), [](const auto& a, const auto& b) { return a.score < b.score; });
-        if (best != offsets[i].end()) places[i] = places[size_t(best->earlier)] - best->offset;
+        if (best != offsets[i].end()) places[i] = places[size_t(best->earlier)] - best->offset, chain[i] = chain[size_t(best->earlier)];
         else if (i > 1) places[i] = 2 * places[i - 1] - places[i - 2];
+    }
+
+    // A chain that began anew after a gap may meet an earlier one further on: it belongs where the best such offset puts it.
+    std::vector<std::pair<size_t, const RelativeOffset*>> meetings;
+    for (size_t i = 0; i < offsets.size(); ++i)
+        for (const RelativeOffset& offset : offsets[i])
+            if (chain[i] != chain[size_t(offset.earlier)]) meetings.push_back({i, &offset});
+    std::stable_sort(meetings.begin(), meetings.end(), [](const auto& a, const auto& b) { return a.second->score > b.second->score; });
+    for (const auto& [later, offset] : meetings) {
+        const size_t one = chain[later], other = chain[size_t(offset->earlier)], moved = std::max(one, other), kept = std::min(one, other);
+        if (one == other) continue;
+        const Eigen::Vector3d shift = (places[size_t(offset->earlier)] - offset->offset - places[later]) * (moved == one ? 1 : -1);
+        for (size_t i = 0; i < places.size(); ++i)
+            if (chain[i] == moved) places[i] += shift, chain[i] = kept;
     }
     return places;
 }

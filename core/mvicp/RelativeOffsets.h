@@ -5,7 +5,7 @@
 namespace mvicp {
 
 /// Where offsets between frames put the cameras, from which the solution starts: each frame where its best one puts it,
-/// without any on from the last step. In metres, the first camera at the origin.
+/// without any on from the last step, unless later frames join it. In metres, the first camera at the origin.
 std::vector<Eigen::Vector3d> chainOffsets(const RelativeOffsets& offsets);
 
 /// The places that agree best with all offsets, and a little with the steps between the given ones.

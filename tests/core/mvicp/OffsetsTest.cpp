@@ -53,6 +53,15 @@ TEST(RelativeOffsets, PlacesFollowTheOffsetsAndNotTheWrongOne) {
     for (size_t i = 0; i < truth.size(); ++i) EXPECT_LT((places[i] - places[0] - truth[i]).norm(), 0.0005) << i;
 }
 
+TEST(RelativeOffsets, WhatAGapPartsMeetsAtTheEndOfTheRound) {
+    RelativeOffsets offsets(8);
+    for (const int i : {1, 2, 3, 5, 6, 7}) offsets[size_t(i)] = {{i - 1, Vector3d(-0.01, 0, 0), 0.9f}};
+    offsets[7].push_back({0, Vector3d(0.02, 0, 0), 0.85f});
+    const auto places = solve_similarity_offsets(offsets, chainOffsets(offsets));
+    EXPECT_LT((places[7] - places[0] - Vector3d(-0.02, 0, 0)).norm(), 0.0005);
+    EXPECT_LT((places[4] - places[0] - Vector3d(-0.05, 0, 0)).norm(), 0.0005);
+}
+
 TEST(RelativeOffsets, TheLargestGroupStays) {
     RelativeOffsets offsets(6);
     offsets[1] = {{0, Vector3d::Zero(), 1}};
