@@ -135,7 +135,7 @@ std::filesystem::path captureFrontCamera(const Arguments& arguments) {
         if (arguments.has(option)) throw UsageError("--" + std::string(option) + " isn't for the front camera");
     SampleScan sample = SampleScan::frontCamera(arguments.text("scene", "table"));
     sample.asVideo = arguments.has("video");
-    if (arguments.has("seconds")) sample.frames = int(std::ceil(arguments.number("seconds", 0, 0, 3600) * 4));
+    if (const double seconds = arguments.number("seconds", 0, 0, 3600); seconds > 0) sample.frames = int(std::ceil(seconds * 4));
     std::filesystem::create_directories(documentsFolder());
     const TemporaryFolder work(documentsFolder());
     orThrow(sample.write(work.path() / "scan", terminalJob("Capturing")));
