@@ -90,7 +90,7 @@ Result<SaveAnchorReturnInfo> meshOfPoints(const Scan& scan, const fs::path& fold
         if (auto written = writePly(points, cloud->points, cloud->normals, {}); !written) return written.failure();
     }
     cloud = Failure{};   // the other process needs the memory
-    const fs::path self = program.empty() ? fs::read_symlink("/proc/self/exe", error) : program;
+    const fs::path self = program.empty() ? fs::path("/proc/self/exe") : program;   // also when the file was replaced meanwhile
     const double expected = 3 + double(fs::file_size(scan.url / "points.ply", error)) / 3e6;
     auto made = runProcess({self, "mesh", points, "--out", mesh}, folder / "said", expected, job);
     if (!made) return made.failure();

@@ -26,6 +26,7 @@ constexpr size_t enough = 30;             // neighbours to even out a point; mor
 constexpr double alike = 0.7;             // cosine between normals of the same side: a thin wall has two
 constexpr double margin = 1.1;            // of the reconstruction's cube around the points
 constexpr size_t fewest = 50;             // points; the library can't cope with a handful
+constexpr double farthestPlace = 1000;    // from the origin: a mesh has six digits
 constexpr double farthest = 0.03;         // from the points: what lies beyond was never seen
 
 struct Plane {
@@ -65,10 +66,21 @@ Plane planeThrough(const Tree::Found& found, const std::vector<Vector3d>& points
     return {middle, solver.eigenvectors().col(0).normalized()};
 }
 
-/// Moves every point onto the plane of its neighbours on the same side of the surface.
-std::vector<Vector3d> evenedOut(const std::vector<Vector3d>& points, const std::vector<Vector3d>& normals) {
+/// Without points at absurd places, for which the library has no cells.
+open3d::geometry::PointCloud withinReach(const open3d::geometry::PointCloud& cloud) {
+    std::vector<size_t> kept;
+    for (size_t i = 0; i < cloud.points_.size(); ++i)
+        if (cloud.points_[i].norm() < farthestPlace) kept.push_back(i);
+    return *cloud.SelectByIndex(kept);
+}
+
+/// Moves every point onto the plane of its neighbours on the same side of the surface, and drops those that have none:
+/// a single one far off would stretch the reconstruction's cube until nothing else shows in it.
+void evenOut(open3d::geometry::PointCloud& cloud) {
+    const std::vector<Vector3d>&points = cloud.points_, &normals = cloud.normals_;
     const Tree tree(points);
     std::vector<Vector3d> moved = points;
+    std::vector<uint8_t> alone(points.size());
     parallelRanges(points.size(), 256, [&](size_t begin, size_t end) {
         Tree::Found found;
         for (size_t i = begin; i < end; ++i) {
@@ -78,12 +90,16 @@ std::vector<Vector3d> evenedOut(const std::vector<Vector3d>& points, const std::
                 std::erase_if(found, [&](const auto& neighbour) { return normals[neighbour.first].dot(normals[i]) < alike; });
                 if (found.size() >= enough || radius == smoothing) break;
             }
-            if (found.size() < 3) continue;
+            if ((alone[i] = found.size() < 3)) continue;
             const Plane plane = planeThrough(found, points, radius);
             moved[i] -= plane.normal.dot(points[i] - plane.middle) * plane.normal;
         }
     });
-    return moved;
+    std::vector<size_t> kept;
+    for (size_t i = 0; i < alone.size(); ++i)
+        if (!alone[i]) kept.push_back(i);
+    cloud.points_ = std::move(moved);
+    cloud = *cloud.SelectByIndex(kept);
 }
 
 /// Whether a triangle has a surface and no edge shorter than a tenth of a millimetre.
@@ -99,8 +115,10 @@ bool hasUsefulNormals(const PlyContent& cloud) {
 void estimateCloudNormals(PlyContent& cloud, const std::vector<Vector3d>& cameras) {
     const double step = cameras.empty() ? 0.02 : 0.01;
     constexpr double reach = 0.05, nearReach = 0.025;
-    const auto thin = open3d::geometry::PointCloud(cloud.points).VoxelDownSample(step);
+    const auto thin = withinReach(open3d::geometry::PointCloud(cloud.points)).VoxelDownSample(step);
     const std::vector<Vector3d>& points = thin->points_;
+    cloud.normals.assign(cloud.points.size(), Vector3d::Zero());
+    if (points.empty()) return;
     const Tree tree(points);
     std::vector<Vector3d> normals(points.size());
     std::vector<std::vector<uint32_t>> neighbours(points.size());
@@ -143,8 +161,10 @@ void estimateCloudNormals(PlyContent& cloud, const std::vector<Vector3d>& camera
         for (size_t i = 0; i < (level.size() + 4) / 5; ++i) up += normals[level[i]].y();
         if (up < 0) for (uint32_t i : part) normals[i] *= -1;
     }
-    cloud.normals.resize(cloud.points.size());
-    parallelFor(cloud.points.size(), [&](size_t i) { cloud.normals[i] = normals[tree.nearest(cloud.points[i])->place]; }, 1024);
+    parallelFor(cloud.points.size(), [&](size_t i) {
+        if (cloud.points[i].norm() >= farthestPlace || !cloud.points[i].allFinite()) return;
+        if (const auto nearest = tree.nearest(cloud.points[i])) cloud.normals[i] = normals[nearest->place];
+    }, 1024);
 }
 
 Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job& job) {
@@ -152,6 +172,9 @@ Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job
     all.normals_ = cloud.normals;
     all.RemoveNonFinitePoints();
     if (all.points_.empty()) return Failure{"The cloud holds no points"};
+    const size_t count = all.points_.size();
+    all = withinReach(all);
+    if (all.points_.size() < count / 2) return Failure{"The cloud lies more than 1 km from its origin, too far for exact places"};
     auto points = all.VoxelDownSample(grid);
     // Where both sides of something thin met, the normals cancel out.
     std::vector<size_t> clear;
@@ -161,7 +184,8 @@ Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job
     if (points->points_.size() < fewest) return Failure{"The cloud holds too few points for a surface"};
     points->NormalizeNormals();
     logLine("begin moving least squares");
-    points->points_ = evenedOut(points->points_, points->normals_);
+    evenOut(*points);
+    if (points->points_.size() < fewest) return Failure{"The points lie too far apart for a surface"};
     if (!job.report(0.2f)) return Failure{"Cancelled"};
 
     logLine("begin poisson reconstruction");

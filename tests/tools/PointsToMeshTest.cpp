@@ -80,6 +80,22 @@ TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
     EXPECT_GT(right({}), 0.8);   // things cut off their table are the hardest
 }
 
+TEST(PointsToMesh, PointsFarOffSpoilNothing) {
+    const TemporaryFolder home;
+    for (const bool bare : {false, true}) {
+        PlyContent cloud = things();
+        for (const double place : {40., 900., 1e9}) cloud.points.push_back({place, 0, 0}), cloud.normals.push_back({0, 1, 0});
+        ASSERT_TRUE(writePly(home.path() / "points.ply", cloud.points, bare ? std::vector<Eigen::Vector3d>() : cloud.normals, {}));
+        const auto made = ConvertCloudToMesh(home.path() / "points.ply", home.path() / "mesh.obj");
+        ASSERT_TRUE(made) << made.reason();
+        EXPECT_LT(errorsOf(home.path() / "mesh.obj").first, 0.003f);
+    }
+    PlyContent away = things();   // where a mesh would have steps of half a metre
+    for (auto& point : away.points) point.x() += 4e6;
+    ASSERT_TRUE(writePly(home.path() / "away.ply", away.points, away.normals, {}));
+    EXPECT_FALSE(ConvertCloudToMesh(home.path() / "away.ply", home.path() / "away.obj"));
+}
+
 TEST(PointsToMesh, FailuresLeaveWhatWasThere) {
     const TemporaryFolder home;
     const fs::path mesh = home.path() / "mesh.obj";
