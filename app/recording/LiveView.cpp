@@ -21,6 +21,7 @@ LiveView::LiveView(QQuickItem* parent) : QQuickItem(parent) {
     setFlag(ItemAcceptsInputMethod, false);
     setAcceptedMouseButtons(Qt::LeftButton);
     setAcceptTouchEvents(true);
+    setKeepTouchGrab(true);   // no layer that it lies in takes the fingers away
     setClip(true);
 }
 

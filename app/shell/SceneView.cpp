@@ -63,6 +63,7 @@ SceneView::SceneView(QQuickItem* parent)
     setFlag(ItemHasContents);
     setAcceptedMouseButtons(Qt::AllButtons);
     setAcceptTouchEvents(true);
+    setKeepTouchGrab(true);   // no layer that it lies in takes the fingers away
     rest_.setSingleShot(true);
     connect(&rest_, &QTimer::timeout, this, [this] { request(true); });
     auto* hints = QGuiApplication::styleHints();
