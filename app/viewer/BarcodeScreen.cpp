@@ -10,6 +10,7 @@
 namespace {
 constexpr double fewPixels = 0.8e6;   // of a picture that is read, however small it is shown
 constexpr double shownFor = 1.5;      // seconds, that it has found one
+constexpr double readFor = 4;         // seconds, which code it took the place of
 
 QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
@@ -84,7 +85,7 @@ void BarcodeScreen::found(const std::string& code) {
     code_ = text(code), detail_ = *kept;
     follow();   // the picture stands still
     Q_EMIT changed();
-    MainQueue::shared().after(shownFor, [screen = QPointer(this)] { if (screen && screen->onScreen_) screen->close(); });
+    MainQueue::shared().after(detail_.isEmpty() ? shownFor : readFor, [screen = QPointer(this)] { if (screen && screen->onScreen_) screen->close(); });
 }
 
 void BarcodeScreen::close() { Shell::get().dismiss(layer()); }

@@ -43,14 +43,13 @@ bool steers(char32_t c) {
 
 /// Turned by so many degrees, on a picture that holds all of it.
 Pixels8 turned(const Pixels8& grey, double degrees) {
-    const cv::Mat source(grey.height, grey.width, CV_8UC1, const_cast<uint8_t*>(grey.data.data()));
     const cv::Point2f middle(float(grey.width - 1) / 2, float(grey.height - 1) / 2);
     const cv::Rect2f size = cv::RotatedRect({}, {float(grey.width), float(grey.height)}, float(degrees)).boundingRect2f();
     cv::Mat way = cv::getRotationMatrix2D(middle, degrees, 1);
     way.at<double>(0, 2) += (double(size.width) - grey.width) / 2, way.at<double>(1, 2) += (double(size.height) - grey.height) / 2;
     Pixels8 result(int(size.width), int(size.height));
-    cv::Mat target(result.height, result.width, CV_8UC1, result.data.data());
-    cv::warpAffine(source, target, way, target.size(), cv::INTER_LINEAR, cv::BORDER_CONSTANT, 128);
+    cv::Mat target = matOf(result);
+    cv::warpAffine(matOf(const_cast<Pixels8&>(grey)), target, way, target.size(), cv::INTER_LINEAR, cv::BORDER_CONSTANT, 128);
     return result;
 }
 
