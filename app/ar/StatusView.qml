@@ -20,7 +20,7 @@ Item {
             id: label
             objectName: "message-text"
             anchors.centerIn: parent
-            width: Math.min(implicitWidth, restart.x - 16 - 16 - 32)
+            width: Math.min(Math.ceil(unwrapped.implicitWidth), restart.x - 16 - 16 - 32)
             text: view.status.text
             textFormat: Text.PlainText
             wrapMode: Text.Wrap
@@ -29,6 +29,8 @@ Item {
             color: "#12141A"
             font { pixelSize: 16; weight: Font.DemiBold }
         }
+        // Where lines may wrap, a text takes several of them for one wide line.
+        Text { id: unwrapped; visible: false; text: label.text; textFormat: Text.PlainText; font: label.font }
     }
     IconButton {
         id: restart

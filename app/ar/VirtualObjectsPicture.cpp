@@ -83,6 +83,7 @@ void VirtualObjectsPicture::wheelEvent(QWheelEvent* event) {
 
 void VirtualObjectsPicture::touchEvent(QTouchEvent* event) {
     event->accept();
+    setKeepTouchGrab(true);   // no row of a list beneath takes the second finger
     if (event->type() == QEvent::TouchCancel) return cancel();
     std::vector<view3d::GestureRecognizer::Finger> fingers;
     std::vector<Vector2f> places;

@@ -137,6 +137,7 @@ void LiveView::wheelEvent(QWheelEvent* event) {
 
 void LiveView::touchEvent(QTouchEvent* event) {
     event->accept();
+    setKeepTouchGrab(true);   // no row of a list beneath takes the second finger
     std::vector<QPointF> fingers;
     for (const QEventPoint& point : event->points())
         if (point.state() != QEventPoint::Released) fingers.push_back(point.position());

@@ -194,4 +194,5 @@ void SceneView::touchEvent(QTouchEvent* event) {
     if (event->type() == QEvent::TouchCancel) hands_.cancel();
     else feed([&](double now) { hands_.touch(std::move(fingers), now); });
     event->accept();
+    setKeepTouchGrab(true);   // no row of a list beneath takes the second finger
 }
