@@ -30,6 +30,7 @@ void VirtualObjectsViewController::closeSelection() {
 void VirtualObjectsViewController::objectPicked(const ObjectPtr& object) {
     closeSelection();
     if (loading_ || !session_) return;
+    status_.dropQueuedMessage(MessageType::contentPlacement);   // a scan that places itself needs no "+"
     // What counts is where the user looks now, not what the camera sees once the model is loaded.
     const auto query = sceneView.raycastQuery(sceneView.centre(), RaycastTarget::EstimatedPlane, RaycastAlignment::Horizontal);
     if (query && !focusSquare->state().isInitializing())
