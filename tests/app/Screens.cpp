@@ -1,5 +1,6 @@
 #include "Screens.h"
 
+#include "app/shell/Form.h"
 #include "platform/net/WebLogin.h"
 
 #include <QStyleHints>
@@ -28,6 +29,7 @@ void Screens::SetUp() {
 
 void Screens::TearDown() {
     Shell::get().reset();
+    if (Shell::get().top()) Shell::get().replace(new FormScreen("Nothing"));   // what one test opened first mustn't go on below the next
     Shell::get().setMotion(motion());
     resize({1180, 820});
     EXPECT_TRUE(warnings.isEmpty()) << qPrintable(warnings.join('\n'));
