@@ -16,7 +16,13 @@ Item {
         embedded: area.embedded
         animationTime: Theme.ms(260)
         focus: !area.embedded
-        onSelectedChanged: if (canOpen) makeRoom(callout.x - 8, callout.y - 8, callout.width + 16, callout.height + 60)
+        onSelectedChanged: area.showCallout()
+        onWidthChanged: resized.restart()
+        onHeightChanged: resized.restart()
+    }
+    Timer { id: resized; interval: 0; onTriggered: area.showCallout() }   // once the callout has its new place
+    function showCallout() {
+        if (map.canOpen) map.makeRoom(callout.x - 8, callout.y - 8, callout.width + 16, callout.height + 60)
     }
     Rectangle {
         anchors.fill: parent

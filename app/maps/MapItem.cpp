@@ -58,7 +58,7 @@ MapItem::MapItem(QQuickItem* parent) : QQuickPaintedItem(parent) {
     setOpaquePainting(true);
     setClip(true);
     connect(&tiles_, &MapTiles::arrived, this, [this] { outdated_ = true; drawGround(); });
-    connect(this, &MapItem::moved, this, [this] { arranged_ = false; drawGround(); update(); });
+    connect(this, &MapItem::moved, this, [this] { drawGround(); update(); });
     animation_.setStartValue(0.);
     animation_.setEndValue(1.);
     animation_.setEasingCurve(QEasingCurve::OutCubic);
@@ -74,12 +74,12 @@ void MapItem::setContent(MapContent* content) {
         if (const QImage& picture = content_->picture().image; picture_.empty() || picture_.front().cacheKey() != picture.cacheKey()) picture_ = {picture};
         fanned_.clear();
         if (untouched_) changeCamera(overview());   // a route may lead out of view
-        Q_EMIT moved();
+        tellMoved();
     };
     if (content) {
         connect(content, &MapContent::changed, this, refill);
         connect(content, &MapContent::areaChanged, this, [this] { untouched_ = true; changeCamera(overview()); });
-        connect(content, &MapContent::selectedChanged, this, [this] { Q_EMIT moved(); Q_EMIT selectedChanged(); });
+        connect(content, &MapContent::selectedChanged, this, [this] { tellMoved(); Q_EMIT selectedChanged(); });
         refill();
         changeCamera(overview());
     }
@@ -91,7 +91,7 @@ void MapItem::setContent(MapContent* content) {
 void MapItem::changeCamera(const MapCamera& camera) {
     if (camera == camera_) return;
     camera_ = camera;
-    Q_EMIT moved();
+    tellMoved();
 }
 
 void MapItem::animateTo(MapCamera target) {
@@ -167,7 +167,7 @@ void MapItem::geometryChange(const QRectF& now, const QRectF& before) {
 
 void MapItem::itemChange(ItemChange change, const ItemChangeData& data) {
     QQuickPaintedItem::itemChange(change, data);
-    if (change == ItemDevicePixelRatioHasChanged || (change == ItemSceneChange && data.window)) Q_EMIT moved();
+    if (change == ItemDevicePixelRatioHasChanged || (change == ItemSceneChange && data.window)) tellMoved();
 }
 
 // --- the ground: drawn in the background, larger than the view, so that it can be moved meanwhile ---
@@ -189,7 +189,7 @@ void MapItem::drawGround() {
     }, [this](Ground ground) {
         drawing_ = false;
         ground_ = std::move(ground);
-        Q_EMIT moved();
+        tellMoved();
     });
 }
 
@@ -350,7 +350,7 @@ void MapItem::openSelected() {
 void MapItem::fanOut(std::vector<int> pins) {
     if (pins == fanned_) return;
     fanned_ = std::move(pins);
-    Q_EMIT moved();
+    tellMoved();
 }
 
 void MapItem::tap(QPointF point) {

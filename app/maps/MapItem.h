@@ -86,6 +86,8 @@ private:
     void animateTo(MapCamera camera);
     MapCamera overview() const;
     void drawGround();
+    /// Views ask for places within the signal, before any slot of the map's own runs.
+    void tellMoved() { arranged_ = false; Q_EMIT moved(); }
     void arrange();
     int pinAt(QPointF point);
     void fanOut(std::vector<int> pins);

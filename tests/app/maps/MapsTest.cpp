@@ -69,6 +69,11 @@ TEST_F(MapsTest, ScansAtOnePlaceFanOutAndEachOpensItself) {
             clickAt(head(pin));
         }
         EXPECT_EQ(text("callout-title"), title);
+        const QSize size = window().quick()->size();
+        resize({400, 700});
+        const QRectF callout = item("callout")->mapRectToScene(item("callout")->boundingRect());
+        EXPECT_TRUE(QRectF(0, 0, 400, 700).contains(callout)) << callout.x() << " " << callout.width();
+        resize(size);
         click("callout-open");
         EXPECT_EQ(opened(), title);
         press(Qt::Key_Escape);
