@@ -68,7 +68,7 @@ FocusScope {
         anchors.fill: parent
         visible: row.visible
         acceptedButtons: Qt.AllButtons
-        onPressed: page.screen.closeSelection()
+        onClicked: page.screen.closeSelection()     // not when pressed: the click would go to what lies beneath
         onWheel: {}
     }
     Panel {
