@@ -63,7 +63,7 @@ void main() {
     vec2 g = modelPosition.xz / parameters.x, w = fwidth(g) * 0.75;
     vec2 l = clamp(1 - abs(fract(g - 0.5) - 0.5) / w, 0, 1) * clamp(0.35 / w, 0, 1);
     float line = max(l.x, l.y) * 0.30 * smoothstep(1.0, 0.2, length(modelPosition.xz) / parameters.y);
-    float shadow = texture(image, uv).a;
+    float shadow = texture(image, uv).a * float(gl_FrontFacing);   // from below it would hide the model
     base = vec4(color.rgb * line / max(line + shadow, 1e-4), max(line, shadow) * color.a);
 #elif SPHERE_CROP
     float away = distance(worldPosition, parameters.xyz);

@@ -63,6 +63,15 @@ void forEachVisible(QQuickItem* item, const Visit& visit) {
     visit(item);
     for (QQuickItem* child : item->childItems()) forEachVisible(child, visit);
 }
+
+/// Qt doesn't tell a button that the pointer left once a panel covers it: it would stay lit.
+void endHover(QQuickWindow* window) {
+    forEachVisible(window->contentItem(), [](QQuickItem* item) {
+        if (!item->property("hovered").toBool()) return;
+        QHoverEvent left(QEvent::HoverLeave, {-1, -1}, {-1, -1}, {0, 0});
+        QCoreApplication::sendEvent(item, &left);
+    });
+}
 }
 
 bool Window::hasDisplay() {
@@ -100,6 +109,9 @@ void Window::show(QSize size) {
     engine_.load(QUrl("qrc:/qt/qml/Orvalis/Main.qml"));
     window_ = engine_.rootObjects().isEmpty() ? nullptr : qobject_cast<QQuickWindow*>(engine_.rootObjects().first());
     if (!window_) qFatal("The window's views can't be loaded");
+    for (auto covers : {&Shell::dialogChanged, &Shell::hudChanged})
+        QObject::connect(&Shell::get(), covers, window_, [this] { endHover(window_); });
+    QObject::connect(&Shell::get(), &Shell::presented, window_, [this] { endHover(window_); });
 }
 
 bool Window::settle(int limit) {

@@ -193,3 +193,13 @@ TEST_F(ShellTest, FormRowsStoreEachChangeAndCanRefuse) {
     drag(at("slider-Size", 0.35), at("slider-Size", 0.95));
     EXPECT_GT(size, 18);
 }
+
+TEST_F(ShellTest, AButtonGoesOutWhenAPanelCoversIt) {
+    presentAsking();
+    settle();
+    QTest::mouseMove(window().quick(), at("press-Alert"));
+    settle();
+    ASSERT_TRUE(item("press-Alert")->property("hovered").toBool());
+    click("press-Alert");
+    EXPECT_FALSE(item("press-Alert")->property("hovered").toBool());
+}
