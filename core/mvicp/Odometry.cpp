@@ -6,12 +6,14 @@
 #include "core/mvicp/CaptureFolder.h"
 #include "core/mvicp/ShownCloud.h"
 
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <atomic>
 #include <open3d/camera/PinholeCameraIntrinsic.h>
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/geometry/RGBDImage.h>
 #include <open3d/pipelines/odometry/Odometry.h>
+#include <tuple>
 
 namespace mvicp {
 namespace {
@@ -24,7 +26,15 @@ Result<Eigen::Matrix4f> stepBetween(const FrameData& before, const FrameData& fr
     const auto lens = load_intrinsic(frame, false);
     if (!lens) return lens.failure();
     const OdometryOption option({20, 10, 5}, double(args.mv_odo_max_depth_diff), 0, 4);
-    const auto [found, step, information] = ComputeRGBDOdometry(**source, **target, *lens, Eigen::Matrix4d::Identity(), RGBDOdometryJacobianFromHybridTerm(), option);
+    // From no motion at all it often stops half-way: begin as if the camera had gone round the thing by the turn that was recorded.
+    Eigen::Isometry3d turn = Eigen::Isometry3d::Identity();
+    turn.linear() = (frame.camera.imagePose.topLeftCorner<3, 3>().transpose() * before.camera.imagePose.topLeftCorner<3, 3>()).cast<double>();
+    const Eigen::Vector3d middle = open3d::geometry::PointCloud::CreateFromRGBDImage(**source, *lens)->GetCenter();
+    const auto follow = [&](const Eigen::Isometry3d& start) {
+        return ComputeRGBDOdometry(**source, **target, *lens, start.matrix(), RGBDOdometryJacobianFromHybridTerm(), option);
+    };
+    auto [found, step, information] = follow(Eigen::Translation3d(middle) * turn * Eigen::Translation3d(-middle));
+    if (!found) std::tie(found, step, information) = follow(Eigen::Isometry3d::Identity());
     if (!found) return Failure{"it shows too little of what the one before shows"};
 
     std::vector<FrameData> pair{before, frame};

@@ -15,9 +15,9 @@
 namespace fs = std::filesystem;
 
 namespace {
-/// Small pictures once round the things on the table.
-SampleScan smallSample() {
-    SampleScan sample = SampleScan::frontCamera();
+/// Small pictures once round the things on the table, or round a foot.
+SampleScan smallSample(const std::string& scene = "table") {
+    SampleScan sample = SampleScan::frontCamera(scene);
     sample.frames = 60;
     sample.sensor.width = 640, sample.sensor.height = 480, sample.sensor.depthWidth = 320, sample.sensor.depthHeight = 240;
     return sample;
@@ -41,13 +41,14 @@ struct TrueDepthScanProcessTest : testing::Test {
     static void TearDownTestSuite() { captured.reset(); }
 
     /// The median distance of the cameras from the truth, after a rigid fit, in metres.
-    double placeError() const {
+    double placeError(const std::string& scene = "table") const {
         const auto frames = LoadAll(folder.path() / "optimized_poses", folder.path());
+        const SampleScan sample = smallSample(scene);
         Eigen::Matrix3Xd told(3, frames.size()), truth(3, frames.size());
         for (size_t i = 0; i < frames.size(); ++i) {
             const int number = std::stoi(fs::path(frames[i].jsonPath).stem().string().substr(6));
             told.col(Eigen::Index(i)) = frames[i].camera.position.cast<double>();
-            truth.col(Eigen::Index(i)) = smallSample().truePose(number).topRightCorner<3, 1>().cast<double>();
+            truth.col(Eigen::Index(i)) = sample.truePose(number).topRightCorner<3, 1>().cast<double>();
         }
         const Eigen::Matrix4d fit = Find3DAffineTransform(told, truth, false);
         Eigen::RowVectorXd errors = (fit.topRows<3>() * told.colwise().homogeneous() - truth).colwise().norm();
@@ -168,6 +169,17 @@ TEST_F(TrueDepthScanProcessTest, FragmentsFitTogetherRoundAWholeTable) {
     const auto made = process.run(*scan);
     ASSERT_TRUE(made) << made.reason();
     EXPECT_LT(placeError(), 0.0008);
+}
+
+TEST_F(TrueDepthScanProcessTest, OdometryFollowsEveryStepRoundAFoot) {
+    fs::remove_all(folder.path());
+    ASSERT_TRUE(smallSample("foot").write(folder.path()));
+    scan = Scan::init(folder.path());
+    process.args = mvicpPresets()[4].args;
+    process.args.should_run_mv_icp = false;
+    const auto made = process.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    EXPECT_LT(placeError("foot"), 0.05);
 }
 
 TEST_F(TrueDepthScanProcessTest, TheFastPresetFollowsAQuickCamera) {
