@@ -18,8 +18,8 @@ Cover {
         function onPresented(other) {
             if (other === cover.layer) return
             ++cover.above
-            other.dismissed.connect(() => --cover.above)
-            other.returned.connect(() => ++cover.above)
+            other.dismissed.connect(() => { if (cover) --cover.above })   // unless this one went first
+            other.returned.connect(() => { if (cover) ++cover.above })
         }
     }
 
