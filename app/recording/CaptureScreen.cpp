@@ -10,7 +10,7 @@
 #include "app/viewer/MeshViewController.h"
 #include "platform/ar/OrientationDetector.h"
 
-#include <algorithm>
+#include <utility>
 
 using namespace capture;
 
@@ -197,12 +197,7 @@ void CaptureScreen::goToEarlierPlace() {
 // --- messages ---
 
 void CaptureScreen::showAlert(const std::string& title, const std::string& message, const std::vector<AlertAction>& actions) {
-    QList<::Action> buttons;
-    for (const AlertAction& action : actions)
-        buttons << ::Action{.text = text(action.title), .run = action.chosen, .role = action.destructive ? ::Action::Destructive : action.title == "Cancel" ? ::Action::Cancel : ::Action::Default};
-    // "Cancel" stands first, as in all questions.
-    std::stable_partition(buttons.begin(), buttons.end(), [](const ::Action& action) { return action.role == ::Action::Cancel; });
-    Shell::get().alert(text(title), text(message), buttons);
+    ask(title, message, actions);
 }
 
 void CaptureScreen::showProgress(const std::string& title) {

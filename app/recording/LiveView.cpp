@@ -1,6 +1,8 @@
 #include "app/recording/LiveView.h"
 
 #include "app/shell/PictureNode.h"
+#include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 
 #include <QQuickWindow>
 
@@ -14,6 +16,15 @@ constexpr double usualShape = 4 / 3.;            // of the picture, until there 
 constexpr float focalLength = 1446.f / 1440;     // of the sensor, in heights of its picture
 constexpr double mostPixels = 1.2e6;             // that are drawn 30 times a second
 constexpr double reach = 90;                     // points that two fingers move for the full pace
+}
+
+void LiveScreen::ask(const std::string& title, const std::string& message, const std::vector<capture::AlertAction>& actions) {
+    QList<::Action> buttons;
+    for (const auto& action : actions)
+        buttons << ::Action{.text = text(action.title), .run = action.chosen, .role = action.destructive ? ::Action::Destructive : action.title == "Cancel" ? ::Action::Cancel : ::Action::Default};
+    // "Cancel" stands first, as in all questions.
+    std::stable_partition(buttons.begin(), buttons.end(), [](const ::Action& action) { return action.role == ::Action::Cancel; });
+    Shell::get().alert(text(title), text(message), buttons);
 }
 
 LiveView::LiveView(QQuickItem* parent) : QQuickItem(parent) {

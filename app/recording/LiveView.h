@@ -25,6 +25,10 @@ public:
     virtual ar::FramePtr currentFrame() const = 0;
     /// Of the sensor whose pictures they are.
     virtual ar::Steering& steering() = 0;
+
+protected:
+    /// What the session has to tell or ask.
+    static void ask(const std::string& title, const std::string& message, const std::vector<capture::AlertAction>& actions);
 };
 
 /// Shows what a LiveScreen's sensor sees, with what was captured drawn over it, and lays hands on the sensor:

@@ -1,6 +1,7 @@
 #include "app/viewer/BarcodeScreen.h"
 
 #include "app/shell/Shell.h"
+#include "app/shell/Text.h"
 
 #include <QPointer>
 
@@ -11,8 +12,6 @@ namespace {
 constexpr double fewPixels = 0.8e6;   // of a picture that is read, however small it is shown
 constexpr double shownFor = 1.5;      // seconds, that it has found one
 constexpr double readFor = 4;         // seconds, which code it took the place of
-
-QString text(const std::string& utf8) { return QString::fromStdString(utf8); }
 
 Pixels8 greyOf(const view3d::Picture& picture) {
     Pixels8 grey(picture.width, picture.height);
@@ -91,8 +90,5 @@ void BarcodeScreen::found(const std::string& code) {
 void BarcodeScreen::close() { Shell::get().dismiss(layer()); }
 
 void BarcodeScreen::showAlert(const std::string& title, const std::string& message, const std::vector<capture::AlertAction>& actions) {
-    QList<::Action> buttons;
-    for (const auto& action : actions) buttons << ::Action{.text = text(action.title), .run = action.chosen, .role = action.title == "Cancel" ? ::Action::Cancel : ::Action::Default};
-    std::stable_partition(buttons.begin(), buttons.end(), [](const ::Action& action) { return action.role == ::Action::Cancel; });
-    Shell::get().alert(text(title), text(message), buttons);
+    ask(title, message, actions);
 }

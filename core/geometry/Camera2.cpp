@@ -9,6 +9,15 @@ Eigen::Matrix4f flipCameraAxes(const Eigen::Matrix4f& worldFromCamera) {
     return flipped;
 }
 
+Eigen::Matrix4f projectionOf(const Eigen::Matrix3f& k, uint32_t width, uint32_t height) {
+    const float w = float(width), h = float(height), near = 0.001f, far = 1000;
+    Eigen::Matrix4f p = Eigen::Matrix4f::Zero();
+    p(0, 0) = 2 * k(0, 0) / w, p(1, 1) = 2 * k(1, 1) / h;
+    p(0, 2) = 1 - 2 * (k(0, 2) + 0.5f) / w, p(1, 2) = 2 * (k(1, 2) + 0.5f) / h - 1;
+    p(2, 2) = (far + near) / (near - far), p(2, 3) = 2 * far * near / (near - far), p(3, 2) = -1;
+    return p;
+}
+
 void Camera2::setImagePose(const Eigen::Matrix4f& pose) {
     imagePose = pose;
     position = pose.topRightCorner<3, 1>();

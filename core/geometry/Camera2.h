@@ -41,6 +41,9 @@ public:
 /// The change between AR camera axes and image axes, the same both ways: negates the second and third column.
 Eigen::Matrix4f flipCameraAxes(const Eigen::Matrix4f& worldFromCamera);
 
+/// What a renderer needs to draw as a camera sees: clip space from AR camera axes, near 1 mm, far 1 km.
+Eigen::Matrix4f projectionOf(const Eigen::Matrix3f& intrinsics, uint32_t width, uint32_t height);
+
 /// One frame of a scan: its camera and its files. A path is empty when the file is missing.
 struct FrameData {
     Camera2 camera;

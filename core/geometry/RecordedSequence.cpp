@@ -39,16 +39,6 @@ std::map<long long, Files> frameFiles(const fs::path& folder, std::error_code& e
     return frames;
 }
 
-/// For a renderer: clip space from an AR camera, near 1 mm, far 1 km.
-Eigen::Matrix4f projectionOf(const Eigen::Matrix3f& k, ImageSize size) {
-    const float w = float(size.width), h = float(size.height), near = 0.001f, far = 1000;
-    Eigen::Matrix4f p = Eigen::Matrix4f::Zero();
-    p(0, 0) = 2 * k(0, 0) / w, p(1, 1) = 2 * k(1, 1) / h;
-    p(0, 2) = 1 - 2 * (k(0, 2) + 0.5f) / w, p(1, 2) = 2 * (k(1, 2) + 0.5f) / h - 1;
-    p(2, 2) = (far + near) / (near - far), p(2, 3) = 2 * far * near / (near - far), p(3, 2) = -1;
-    return p;
-}
-
 Result<FrameData> readFrame(const Files& files, const Eigen::Matrix3f& recorded) {
     if (files.depth.empty()) return Failure{"\"" + files.pose + "\" has no depth image"};
     if (files.pose.empty()) return Failure{"\"" + files.depth + "\" has no pose"};
@@ -68,7 +58,7 @@ Result<FrameData> readFrame(const Files& files, const Eigen::Matrix3f& recorded)
     camera.intrinsics.row(0) *= x, camera.intrinsics.row(1) *= y;
     camera.intrinsics(0, 2) += (x - 1) / 2, camera.intrinsics(1, 2) += (y - 1) / 2;   // whole numbers are the middles of pixels
     camera.setImageSize(uint32_t(size->width), uint32_t(size->height));
-    camera.projection = projectionOf(camera.intrinsics, *size);
+    camera.projection = projectionOf(camera.intrinsics, camera.imageWidth, camera.imageHeight);
     camera.arkitPose = camera.flippedPose = flipCameraAxes(worldFromCamera);
     camera.flippedPose.topLeftCorner<3, 3>() *= -1;
     camera.setImagePose(worldFromCamera);

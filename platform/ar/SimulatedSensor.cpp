@@ -79,13 +79,7 @@ Eigen::Matrix3f SimulatedSensor::intrinsics() const {
 }
 
 Eigen::Matrix4f SimulatedSensor::projection() const {
-    const Eigen::Matrix3f k = intrinsics();
-    const float w = float(options_.width), h = float(options_.height), near = 0.001f, far = 1000;
-    Eigen::Matrix4f p = Eigen::Matrix4f::Zero();
-    p(0, 0) = 2 * k(0, 0) / w, p(1, 1) = 2 * k(1, 1) / h;
-    p(0, 2) = 1 - 2 * (k(0, 2) + 0.5f) / w, p(1, 2) = 2 * (k(1, 2) + 0.5f) / h - 1;
-    p(2, 2) = (far + near) / (near - far), p(2, 3) = 2 * far * near / (near - far), p(3, 2) = -1;
-    return p;
+    return projectionOf(intrinsics(), uint32_t(options_.width), uint32_t(options_.height));
 }
 
 float SimulatedSensor::exposure(uint32_t frame) const {
