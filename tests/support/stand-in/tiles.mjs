@@ -1,6 +1,15 @@
 // Pictures of the ground for maps: checked squares whose colour tells their zoom. The address says how it behaves:
 // "fine", "slow", "wrong" (a page in place of a picture) or "silent".
-import { crc32, deflateSync } from 'node:zlib';
+import { deflateSync } from 'node:zlib';
+
+function crc32(bytes) {   // node:zlib has it from Node.js 20.15 on
+  let rest = ~0;
+  for (const byte of bytes) {
+    rest ^= byte;
+    for (let bit = 0; bit < 8; ++bit) rest = rest >>> 1 ^ (rest & 1 ? 0xedb88320 : 0);
+  }
+  return ~rest >>> 0;
+}
 
 function png(width, colorAt) {
   const rows = Buffer.alloc(width * (1 + width * 3));
