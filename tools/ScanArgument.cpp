@@ -1,6 +1,7 @@
 #include "tools/ScanArgument.h"
 
 #include "app/recording/Recording.h"
+#include "app/refine/ScanProcess.h"
 #include "app/storage/JournalState.h"
 #include "core/geometry/RecordedSequence.h"
 #include "platform/preferences/Folders.h"
@@ -46,6 +47,12 @@ std::shared_ptr<Scan> openModel(const std::string& nameOrPath) {
     }
     if (scan->hasOnlyImages()) throw CommandError("\"" + nameOrPath + "\" holds photographs without poses, of which no model can be made");
     return scan;
+}
+
+SaveAnchorReturnInfo runProcess(const ScanProcess& process, Scan& scan, const Arguments& arguments, const std::string& title) {
+    const auto made = process.run(scan, terminalJob(title), arguments.has("anyway") ? Edits::MayGo : Edits::Stay);
+    if (!made) throw CommandError(made.reason() + (made.reason() == editsWouldGo ? "; --anyway continues" : ""));
+    return *made;
 }
 
 NamedDepth openDepth(const std::string& nameOrPath) {

@@ -10,6 +10,8 @@
 #include <string>
 
 class Arguments;
+class ScanProcess;
+struct SaveAnchorReturnInfo;
 
 /// The scan that the user named: by the name of its folder in the documents folder, or by a path. An interrupted
 /// recording is finished first. Throws CommandError with a sentence for the user when there is none, when it is still
@@ -24,6 +26,9 @@ std::shared_ptr<Scan> openRecord(const std::string& nameOrPath);
 
 /// Finds the folder, whatever its state.
 std::shared_ptr<Scan> findScan(const std::string& nameOrPath);
+
+/// Gives the scan its new model; the user's changes to the one before go only with --anyway.
+SaveAnchorReturnInfo runProcess(const ScanProcess& process, Scan& scan, const Arguments& arguments, const std::string& title);
 
 /// The saved depth that the user named: of a scan, or of a recorded sequence (core/geometry/RecordedSequence.h).
 struct NamedDepth {

@@ -99,6 +99,16 @@ std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
     return made;
 }
 
+bool texturedModelIsEdited(const Scan& scan) {
+    return scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
+}
+
+/// Who colors the edited model itself keeps what was done to it.
+bool texturingLosesEdits(const Scan& scan, const fs::path& mesh) {
+    std::error_code error;
+    return texturedModelIsEdited(scan) && (mesh.empty() || !fs::equivalent(mesh, scan.url / "textured_output.obj", error));
+}
+
 double textureDuration(int64_t faces) { return std::max(std::pow(double(faces) * 0.000045, 1.19) + 2, 10.0); }
 
 constexpr float keepsAll = 0.98f;  ///< above this share nothing is simplified
@@ -142,9 +152,17 @@ int64_t ScanSize::refinedFaces(float voxelSizeMM) const {
 
 // --- running ---
 
-Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job) const {
+bool ScanProcess::losesEdits(const Scan& scan) const {
+    return texturedModelIsEdited(scan) || (scan.scanInfo && scan.scanInfo->modifiedStatusRefinedModel == ScanInfo::ModifiedStatus::Modified);
+}
+
+Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits edits) const {
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    if (edits == Edits::Stay) {   // of the scan as it is now: another program may have edited it
+        const auto now = Scan::init(scan.url);
+        if (losesEdits(now && now->scanInfo ? *now : scan)) return Failure{editsWouldGo};
+    }
     auto info = make(scan, run->folder(), job);
     if (!info) return info;
     if (job.cancelled()) return Failure{"Cancelled"};
@@ -183,6 +201,9 @@ bool RefineScanProcess::canProcess(const ScanSize& scan) const {
     return scan.refinedFaces(voxelSizeMM) <= AppSettings::maxProcessableMeshSize();
 }
 
+/// An edited model would no longer be the one that is shown.
+bool RefineScanProcess::losesEdits(const Scan& scan) const { return texturedModelIsEdited(scan); }
+
 Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
     if (scan.numDepthImages() && !scan.hasDepthForAllFrames())
         return Failure{"A part of this scan was captured without depth images and would get lost by refining"};
@@ -204,6 +225,8 @@ double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { retur
 
 bool TextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxOutputFaces(); }
 
+bool TextureScanProcess::losesEdits(const Scan& scan) const { return texturingLosesEdits(scan, mesh); }
+
 Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& whole) const {
     Job job = whole;
     auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder, job);
@@ -219,6 +242,8 @@ Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs
 double QuickTextureScanProcess::estimatedDuration(const ScanSize& scan) const { return std::max(double(scan.faces) * 0.000012, 4.0); }
 
 bool QuickTextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxComboSimplifyFaces(); }
+
+bool QuickTextureScanProcess::losesEdits(const Scan& scan) const { return texturingLosesEdits(scan, mesh); }
 
 Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& whole) const {
     Job job = whole;
@@ -314,7 +339,3 @@ float ScanProcessing::simplificationFraction(int64_t faces, int64_t images) {
     return limitedFraction(automaticFraction(uint64_t(faces), uint64_t(images)), uint64_t(faces) / 2, AppUI::isPhone());
 }
 
-bool ScanProcessing::losesEdits(const Scan& scan) {
-    return scan.scanInfo && (scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited ||
-                             scan.scanInfo->modifiedStatusRefinedModel == ScanInfo::ModifiedStatus::Modified);
-}

@@ -28,6 +28,12 @@ struct ScanSize {
     int64_t refinedFaces(float voxelSizeMM) const;
 };
 
+/// What becomes of the user's changes to a model that a run would replace.
+enum class Edits { Stay, MayGo };
+
+/// Why a run was refused that would lose them.
+inline constexpr const char* editsWouldGo = "Processing again undoes your changes to the model";
+
 /// A way from a captured scan to a finished model. Processes are values: each run works by its own copy.
 class ScanProcess {
 public:
@@ -38,8 +44,12 @@ public:
     /// Whether this device can be expected to manage a scan of that size.
     virtual bool canProcess(const ScanSize& scan) const = 0;
 
-    /// Works on the calling thread. After a failed or cancelled run the scan and its record are as they were.
-    Result<SaveAnchorReturnInfo> run(Scan& scan, const Job& job = {}) const;
+    /// Whether a run would take away what the user did to a model.
+    virtual bool losesEdits(const Scan& scan) const;
+
+    /// Works on the calling thread. After a failed or cancelled run the scan and its record are as they were. Unless edits
+    /// may go, a run that would lose them is refused with `editsWouldGo`.
+    Result<SaveAnchorReturnInfo> run(Scan& scan, const Job& job = {}, Edits edits = Edits::Stay) const;
 
     /// The work itself: the new models go into `folder`.
     virtual Result<SaveAnchorReturnInfo> make(const Scan& scan, const std::filesystem::path& folder, const Job& job) const = 0;
@@ -59,6 +69,7 @@ struct RefineScanProcess final : ScanProcess {
     static RefineScanProcess withSettings();
     double estimatedDuration(const ScanSize& scan) const override;
     bool canProcess(const ScanSize& scan) const override;
+    bool losesEdits(const Scan& scan) const override;
     Result<SaveAnchorReturnInfo> make(const Scan& scan, const std::filesystem::path& folder, const Job& job) const override;
 };
 
@@ -71,6 +82,7 @@ struct TextureScanProcess final : ScanProcess {
     TextureScanProcess() { title = "Texture Scan"; }
     double estimatedDuration(const ScanSize& scan) const override;
     bool canProcess(const ScanSize& scan) const override;
+    bool losesEdits(const Scan& scan) const override;
     Result<SaveAnchorReturnInfo> make(const Scan& scan, const std::filesystem::path& folder, const Job& job) const override;
 };
 
@@ -82,6 +94,7 @@ struct QuickTextureScanProcess final : ScanProcess {
     QuickTextureScanProcess() { title = "Texture Scan"; }
     double estimatedDuration(const ScanSize& scan) const override;
     bool canProcess(const ScanSize& scan) const override;
+    bool losesEdits(const Scan& scan) const override;
     Result<SaveAnchorReturnInfo> make(const Scan& scan, const std::filesystem::path& folder, const Job& job) const override;
 };
 
@@ -126,6 +139,4 @@ struct ScanProcessing {
     static ProcessScanPresetType firstChoice(const ScanSize& scan);
     /// The share of a refined mesh's faces that suits its size and the number of photographs.
     static float simplificationFraction(int64_t faces, int64_t images);
-    /// Whether processing again would destroy what the user did to the model.
-    static bool losesEdits(const Scan& scan);
 };

@@ -52,7 +52,7 @@ void MeshViewController::processTapped(bool wasAutoShown) {
 }
 
 void MeshViewController::runScanProcess(std::shared_ptr<const ScanProcess> preset, const ScanSize& size, bool redoConfirmed, bool sizeCheckSkipped) {
-    if (!redoConfirmed && ScanProcessing::losesEdits(*currentScan_))
+    if (!redoConfirmed && preset->losesEdits(*currentScan_))
         return Shell::get().alert("Process Again?", "Processing again will destroy any edits / operations performed on the model.",
                                   {{.text = "No", .role = ::Action::Cancel},
                                    {.text = "Yes", .run = [=, this] { runScanProcess(preset, size, true, sizeCheckSkipped); }, .role = ::Action::Destructive}});
@@ -61,13 +61,13 @@ void MeshViewController::runScanProcess(std::shared_ptr<const ScanProcess> prese
                                   {cancelAction, {.text = "Try Anyway", .run = [=, this] { runScanProcess(preset, size, redoConfirmed, true); }, .role = ::Action::Destructive}});
     Shell::get().dismiss();  // the sheet
     runOnScan("Processing...", estimateText(preset->estimatedDuration(size)), BestModel,
-              [preset](Scan& scan, const Job& job) { return preset->run(scan, job); });
+              [preset](Scan& scan, const Job& job) { return preset->run(scan, job, Edits::MayGo); });
 }
 
 void MeshViewController::runTrueDepthProcess(const std::optional<MVICPArgs>& args, bool redoConfirmed) {
     if (!args)
         return MVICPArgsView::present(mvicpPresets()[1].args, [viewer = QPointer(this)](const MVICPArgs& chosen) { if (viewer) viewer->runTrueDepthProcess(chosen); });
-    if (!redoConfirmed && ScanProcessing::losesEdits(*currentScan_))
+    if (!redoConfirmed && TrueDepthScanProcess(*args).losesEdits(*currentScan_))
         return Shell::get().alert("Process Again?", "Processing again will destroy any edits / operations performed on the model.",
                                   {{.text = "No", .role = ::Action::Cancel},
                                    {.text = "Yes", .run = [=, this] { runTrueDepthProcess(args, true); }, .role = ::Action::Destructive}});
@@ -78,7 +78,7 @@ void MeshViewController::runTrueDepthProcess(const std::optional<MVICPArgs>& arg
     if (args->show_debug_3d) clearStage(), shown = std::make_shared<RunInScene>(*sceneView.scene);
     runOnScan("Processing...", estimateText(process.estimatedDuration(size_)), BestModel, [process, shown](Scan& scan, const Job& job) mutable {
         process.observer = shown.get();
-        return process.run(scan, job);
+        return process.run(scan, job, Edits::MayGo);
     });
     Shell::get().hud()->aside = args->show_debug_3d;
     Q_EMIT Shell::get().hud()->changed();
@@ -198,7 +198,7 @@ void MeshViewController::chooseTextureMode() {
     auto run = [this](const char* event, const QString& detail, std::shared_ptr<const ScanProcess> process) {
         return [=, this] {
             logEvent(event);
-            runOnScan("Texturing...", detail, TexturedModel, [process](Scan& scan, const Job& job) { return process->run(scan, job); });
+            runOnScan("Texturing...", detail, TexturedModel, [process](Scan& scan, const Job& job) { return process->run(scan, job, Edits::MayGo); });
         };
     };
     auto full = std::make_shared<TextureScanProcess>();

@@ -35,7 +35,7 @@ TEST_F(ScanProcessTest, EveryPresetMakesATexturedModel) {
         const bool refines = tab.type == HighQuality || tab.type == CustomQuality;
         EXPECT_EQ(fs::exists(scan->url / "export_refined.obj"), refines);
         EXPECT_EQ(Scan::init(folder.path())->scanInfo->numFaces, int64_t(made->numFaces));
-        EXPECT_FALSE(ScanProcessing::losesEdits(*scan));
+        EXPECT_FALSE(preset(FastQuality)->losesEdits(*scan));
         for (const auto& [name, content] : contents()) EXPECT_NE(name[0], '.') << name;
     }
 }
@@ -121,7 +121,25 @@ TEST_F(ScanProcessTest, RefiningAloneKeepsTheTexture) {
     ASSERT_TRUE(refine.run(*scan));
     EXPECT_TRUE(scan->hasTexturedModel());
     EXPECT_EQ(scan->scanInfo->numFaces, faces);
-    EXPECT_TRUE(ScanProcessing::losesEdits(*scan));
+    EXPECT_TRUE(HighQualityProcess().losesEdits(*scan));
+}
+
+TEST_F(ScanProcessTest, NoRunReplacesAnEditedModelUnasked) {
+    ASSERT_TRUE(preset(FastQuality)->run(*scan));
+    const auto stale = Scan::init(folder.path());   // as a window has it while another program edits
+    ASSERT_TRUE(EditedModel::open(*scan)->moved(Eigen::Matrix4f::Identity()).save(*scan));
+    const auto edited = contents();
+    RefineScanProcess refine;
+    refine.voxelSizeMM = 40;
+    const auto fast = preset(FastQuality), best = preset(HighQuality);
+    for (const ScanProcess* process : std::initializer_list<const ScanProcess*>{&refine, fast.get(), best.get()}) {
+        const auto made = process->run(*stale);
+        ASSERT_FALSE(made) << process->title;
+        EXPECT_EQ(made.reason(), editsWouldGo);
+        EXPECT_TRUE(contents() == edited) << process->title;
+    }
+    EXPECT_TRUE(QuickTextureScanProcess().run(*stale, {}, Edits::MayGo));
+    EXPECT_FALSE(QuickTextureScanProcess().losesEdits(*stale));
 }
 
 TEST(ScanProcessing, PresetsFollowTheScan) {

@@ -29,10 +29,8 @@ MVICPArgs optionsOf(const Arguments& arguments) {
 void mvicpRun(const Arguments& arguments) {
     const TrueDepthScanProcess process(optionsOf(arguments));
     const auto scan = openScan(arguments.words[0]);
-    if (!arguments.has("anyway") && ScanProcessing::losesEdits(*scan))
-        throw CommandError("Processing again will destroy any edits / operations performed on the model; --anyway goes on");
     const auto start = std::chrono::steady_clock::now();
-    const auto made = orThrow(process.run(*scan, terminalJob("Processing")));
+    const SaveAnchorReturnInfo made = runProcess(process, *scan, arguments, "Processing");
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     const std::string model = scan->url / "textured_output.obj", poses = scan->url / "optimized_poses";
     if (wantsJson()) {
@@ -49,5 +47,5 @@ extern const Command mvicpCommand{
     {{"preset", "NAME", "fast, defaults, hq, odometry or odometry-big"},
      {"mode", "NAME", "normal, fragments or odometry; the preset's if not given"},
      {"tracks", "", "draws the points that it follows into a video"},
-     {"anyway", "", "goes on although edits get lost"}},
+     {"anyway", "", "continues even if edits are lost"}},
     mvicpRun};

@@ -35,21 +35,15 @@ void process(const Arguments& arguments) {
         custom.smoothingIterations = arguments.integer("smooth", custom.smoothingIterations, 0, 100);
         custom.simplificationFraction = float(arguments.number("keep", custom.simplificationFraction, 0.01, 1));
     }
-    if (!arguments.has("anyway")) {
-        if (ScanProcessing::losesEdits(*scan))
-            throw CommandError("Processing again will destroy any edits / operations performed on the model; --anyway goes on");
-        if (!preset->canProcess(size)) throw CommandError("The scan may be too large for this; --anyway tries");
-    }
+    if (!arguments.has("anyway") && !preset->canProcess(size)) throw CommandError("The scan may be too large for this; --anyway tries");
 
     const auto start = std::chrono::steady_clock::now();
-    const Job job = terminalJob("Processing");
-    const auto made = preset->run(*scan, job);
-    if (!made) throw CommandError(made.reason());
+    const SaveAnchorReturnInfo made = runProcess(*preset, *scan, arguments, "Processing");
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     const std::string model = scan->url / "textured_output.obj";
     if (wantsJson())
-        return printJson({{"model", model}, {"faces", made->numFaces}, {"vertices", made->numVerts}, {"seconds", seconds}});
-    std::printf("A textured model of %llu faces in %.1f s: %s\n", static_cast<unsigned long long>(made->numFaces), seconds, model.c_str());
+        return printJson({{"model", model}, {"faces", made.numFaces}, {"vertices", made.numVerts}, {"seconds", seconds}});
+    std::printf("A textured model of %llu faces in %.1f s: %s\n", static_cast<unsigned long long>(made.numFaces), seconds, model.c_str());
 }
 }
 
@@ -59,5 +53,5 @@ extern const Command processCommand{
      {"voxel", "MM", "the size of the finest detail, for custom"},
      {"smooth", "N", "how often to smooth, for custom"},
      {"keep", "FRACTION", "the share of faces that stays, for custom"},
-     {"anyway", "", "goes on although edits get lost or the scan is large"}},
+     {"anyway", "", "continues even if edits are lost or the scan is large"}},
     process};

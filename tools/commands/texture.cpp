@@ -33,12 +33,11 @@ void texture(const Arguments& arguments) {
     const auto scan = openScan(arguments.words[0]);
     const auto process = processFor(*scan, arguments);
     const auto start = std::chrono::steady_clock::now();
-    const auto made = process->run(*scan, terminalJob("Texturing"));
-    if (!made) throw CommandError(made.reason());
+    const SaveAnchorReturnInfo made = runProcess(*process, *scan, arguments, "Texturing");
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     const std::string output = scan->url / "textured_output.obj";
-    if (wantsJson()) return printJson({{"model", output}, {"faces", made->numFaces}, {"vertices", made->numVerts}, {"seconds", seconds}});
-    std::printf("Textured %llu faces in %.1f s: %s\n", static_cast<unsigned long long>(made->numFaces), seconds, output.c_str());
+    if (wantsJson()) return printJson({{"model", output}, {"faces", made.numFaces}, {"vertices", made.numVerts}, {"seconds", seconds}});
+    std::printf("Textured %llu faces in %.1f s: %s\n", static_cast<unsigned long long>(made.numFaces), seconds, output.c_str());
 }
 }
 
@@ -47,5 +46,6 @@ extern const Command textureCommand{
     {{"quick", "", "within seconds, a photograph for every face"},
      {"preview", "", "within seconds, one colour for every face"},
      {"diagnose", "", "also draws which patch, photograph and how many photographs colour a face; see view --mode charts"},
-     {"mesh", "FILE", "another OBJ file than the scan's best mesh"}},
+     {"mesh", "FILE", "another OBJ file than the scan's best mesh"},
+     {"anyway", "", "continues even if edits are lost"}},
     texture};
