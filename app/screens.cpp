@@ -2,11 +2,13 @@
 
 #include "app/ar/VirtualObjectsViewController.h"
 #include "app/editor/ObjEditorViewController.h"
+#include "app/library/Interrupted.h"
+#include "app/library/ProjectDetailScreen.h"
 #include "app/library/ProjectsViewController.h"
 #include "app/library/ScansViewController.h"
 #include "app/maps/WKMapViewController.h"
 #include "app/maps/MapScreen.h"
-#include "app/recording/CaptureScreen.h"
+#include "app/capture/CaptureScreen.h"
 #include "app/scene/SceneViewController.h"
 #include "app/share/ExportViewController.h"
 #include "app/share/PointCloudExportController.h"
@@ -30,10 +32,11 @@ const std::vector<NamedScreen>& namedScreens() {
             if (!projects.empty()) Shell::get().push(new SceneViewController(projects.front()));
         }},
         {"scans-map", false, [](const std::shared_ptr<Scan>&) {
-            Shell::get().present(new ScansMapViewController(Scan::loadAllScans()), Layer::FullScreen);
+            Shell::get().present(new ScansMapViewController(Scan::loadAllScans(), openScanFolder), Layer::FullScreen);
         }},
         {"projects-map", false, [](const std::shared_ptr<Scan>&) {
-            Shell::get().present(new ProjectsMapViewController(ProjectsMapViewController::located(Project::loadAllProjects())), Layer::FullScreen);
+            const auto projects = ProjectsMapViewController::located(Project::loadAllProjects());
+            Shell::get().present(new ProjectsMapViewController(projects, openProjectFolder), Layer::FullScreen);
         }},
         {"projects", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ProjectsViewController); }},
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) {

@@ -1,4 +1,4 @@
-#include "app/recording/LiveView.h"
+#include "app/shell/LiveView.h"
 #include "app/shell/Window.h"
 #include "app/storage/AppSettings.h"
 #include "bench/Benchmark.h"

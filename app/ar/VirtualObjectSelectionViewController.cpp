@@ -1,6 +1,6 @@
 #include "app/ar/VirtualObjectSelectionViewController.h"
 
-#include "app/library/CellText.h"
+#include "app/shell/CellText.h"
 
 VirtualObjectSelectionViewController::ObjectPtr VirtualObjectSelectionViewController::freshCopy(const ScanVirtualObject& offered) {
     return std::make_shared<ScanVirtualObject>(offered.scan, offered.referenceURL);

@@ -6,7 +6,7 @@
 #include "app/ar/VirtualObjectInteraction.h"
 #include "app/ar/VirtualObjectLoader.h"
 #include "app/ar/VirtualObjectSelectionViewController.h"
-#include "app/recording/LiveView.h"
+#include "app/shell/LiveView.h"
 #include "platform/queues/BackgroundQueue.h"
 
 /// Places scans in the live picture, to see them where they would stand.

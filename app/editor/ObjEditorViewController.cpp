@@ -7,7 +7,7 @@
 #include "app/shell/Events.h"
 #include "app/shell/Form.h"
 #include "app/shell/Text.h"
-#include "app/viewer/ToolsViewController.h"
+#include "app/shell/ToolsViewController.h"
 #include "platform/scene/DefaultCameraController.h"
 
 using namespace view3d;

@@ -4,6 +4,7 @@
 #include "app/recording/Recording.h"
 #include "app/shell/Background.h"
 #include "app/storage/JournalState.h"
+#include "app/viewer/MeshViewController.h"
 
 #include <QDateTime>
 #include <QThread>
@@ -45,8 +46,8 @@ void finishInterruptedRecordings() {
     inBackground(&Shell::get(), [] { return capture::interruptedRecordings(); }, [job](std::vector<fs::path> folders) { finishNext(std::move(folders), job); });
 }
 
-void whenFinished(const std::shared_ptr<Scan>& scan, std::function<void(const std::shared_ptr<Scan>&)> then) {
-    if (journalState(scan->url) == JournalState::None) return then(scan);
+void openScan(const std::shared_ptr<Scan>& scan) {
+    if (journalState(scan->url) == JournalState::None) return Shell::get().push(new MeshViewController(scan));
     runWithHud("Saving the recording", [folder = scan->url](const Job& job) -> Result<std::shared_ptr<Scan>> {
         // It may be finished in the background already.
         while (journalState(folder) == JournalState::InUse && !job.cancelled()) QThread::msleep(50);
@@ -55,10 +56,15 @@ void whenFinished(const std::shared_ptr<Scan>& scan, std::function<void(const st
         auto finished = capture::finishRecording(folder, job);
         if (!finished) return finished.failure();
         return finished->scan;
-    }, [then](const Result<std::shared_ptr<Scan>>& finished) {
+    }, [](const Result<std::shared_ptr<Scan>>& finished) {
         reloadLibrary();
-        if (finished && *finished) return then(*finished);
+        if (finished && *finished) return Shell::get().push(new MeshViewController(*finished));
         if (finished) Shell::get().showBanner("The recording was empty");
         else if (finished.reason() != "Cancelled") Shell::get().alert("Alert", QString::fromStdString(finished.reason()));
     });
+}
+
+void openScanFolder(const fs::path& folder) {
+    if (const auto scan = Scan::init(folder)) openScan(scan);
+    else Shell::get().alert("Alert", "This scan doesn't exist any more");
 }

@@ -1,7 +1,5 @@
 #include "app/library/LibraryScreen.h"
 
-#include "app/library/ProjectsViewController.h"
-#include "app/library/ScansViewController.h"
 #include "app/shell/Events.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Shell.h"
@@ -70,9 +68,7 @@ QString LibraryScreen::noDataText() const {
 }
 
 void LibraryScreen::showPage(int page) {
-    if (page == kind_.page || !layer()) return;
-    if (page == projects) layer()->replace(new ProjectsViewController);
-    else layer()->replace(new ScansViewController);
+    if (page != kind_.page && layer()) layer()->replace(otherPage());
 }
 
 void LibraryScreen::toggleSelectMode() {

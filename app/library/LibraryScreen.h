@@ -129,6 +129,7 @@ protected:
     explicit LibraryScreen(const Kind& kind) : kind_(kind) {}
 
     virtual void open(const ItemPtr& item) = 0;
+    virtual LibraryScreen* otherPage() const = 0;
     ItemPtr find(const QString& id) const;
     /// All items, newest first.
     template <class Item>

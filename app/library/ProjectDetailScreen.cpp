@@ -1,13 +1,12 @@
 #include "app/library/ProjectDetailScreen.h"
 
-#include "app/library/CellText.h"
+#include "app/shell/CellText.h"
 #include "app/library/Interrupted.h"
 #include "app/library/ProjectActions.h"
 #include "app/scene/SceneViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Text.h"
 #include "app/storage/Project.h"
-#include "app/viewer/MeshViewController.h"
 
 namespace fs = std::filesystem;
 
@@ -86,8 +85,7 @@ void ProjectDetailScreen::showMap() { layer()->push(new MapView(project_)); }
 void ProjectDetailScreen::editTitle() { editProjectTitle(project_, state_.title, this, [this] { refresh(); }); }
 
 void ProjectDetailScreen::openScan(const QString& id) {
-    if (const auto scan = find(id))
-        whenFinished(scan, [](const std::shared_ptr<Scan>& whole) { Shell::get().push(new MeshViewController(whole)); });
+    if (const auto scan = find(id)) ::openScan(scan);
 }
 
 void ProjectDetailScreen::deleteScan(const QString& id) {
@@ -105,4 +103,10 @@ void ProjectDetailScreen::deleteScan(const QString& id) {
     };
     Shell::get().alert("Delete Scan?", "All scan data will be removed.\nYou cannot undo this action.",
                        {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = remove, .role = Action::Destructive}});
+}
+
+void openProjectFolder(const fs::path& folder) {
+    std::error_code error;
+    if (!fs::exists(folder, error)) return Shell::get().alert("Alert", "This project doesn't exist any more");
+    Shell::get().push(new ProjectDetailScreen(folder));
 }

@@ -83,3 +83,6 @@ private:
     bool loaded_ = false;
     int loads_ = 0;
 };
+
+/// Shows the project, or tells that it is gone.
+void openProjectFolder(const std::filesystem::path& folder);

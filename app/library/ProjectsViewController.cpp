@@ -1,8 +1,9 @@
 #include "app/library/ProjectsViewController.h"
 
-#include "app/library/CellText.h"
+#include "app/shell/CellText.h"
 #include "app/library/ProjectActions.h"
 #include "app/library/ProjectDetailScreen.h"
+#include "app/library/ScansViewController.h"
 #include "app/maps/MapScreen.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
@@ -51,6 +52,8 @@ void ProjectsViewController::open(const ItemPtr& item) {
     Shell::get().push(new ProjectDetailScreen(std::static_pointer_cast<Project>(item)->url));
 }
 
+LibraryScreen* ProjectsViewController::otherPage() const { return new ScansViewController; }
+
 void ProjectsViewController::makeNew() {
     Shell::get().ask("Enter Project Title", "", "", "Ok", [this](const QString& given) {
         const auto made = Project::createNew(collapsedWhitespace(sanitizedFileName(given.toStdString())));
@@ -63,7 +66,7 @@ void ProjectsViewController::showProjectsMap() {
     work("map", [projects = items<Project>()] { return ProjectsMapViewController::located(projects); },
          [](const std::vector<ProjectsMapViewController::Located>& projects) {
         if (projects.empty()) return Shell::get().alert("No GPS Projects", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
-        Shell::get().present(new ProjectsMapViewController(projects), Layer::FullScreen);
+        Shell::get().present(new ProjectsMapViewController(projects, openProjectFolder), Layer::FullScreen);
     });
 }
 

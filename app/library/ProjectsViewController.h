@@ -25,5 +25,6 @@ private:
     static Loaded load();
     static Entry entry(ItemPtr item);
     void open(const ItemPtr& item) override;
+    LibraryScreen* otherPage() const override;
     std::shared_ptr<Project> project(const QString& id) const { return std::static_pointer_cast<Project>(find(id)); }
 };

@@ -1,6 +1,6 @@
 #include "app/library/ScanPicker.h"
 
-#include "app/library/CellText.h"
+#include "app/shell/CellText.h"
 #include "app/shell/Shell.h"
 #include "app/shell/Text.h"
 

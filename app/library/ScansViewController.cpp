@@ -1,9 +1,10 @@
 #include "app/library/ScansViewController.h"
 
 #include "app/ar/VirtualObjectsViewController.h"
-#include "app/library/CellText.h"
+#include "app/shell/CellText.h"
 #include "app/library/Interrupted.h"
-#include "app/library/ScanRecord.h"
+#include "app/library/ProjectsViewController.h"
+#include "app/viewer/ScanRecord.h"
 #include "app/maps/MapScreen.h"
 #include "app/share/ExportViewController.h"
 #include "app/shell/Background.h"
@@ -13,7 +14,6 @@
 #include "app/storage/JournalState.h"
 #include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
-#include "app/viewer/MeshViewController.h"
 #include "core/base/Parallel.h"
 
 namespace fs = std::filesystem;
@@ -68,9 +68,9 @@ LibraryScreen::Entry ScansViewController::entry(ItemPtr item) {
     return {std::move(item), cell};
 }
 
-void ScansViewController::open(const ItemPtr& item) {
-    whenFinished(std::static_pointer_cast<Scan>(item), [](const ScanPtr& whole) { Shell::get().push(new MeshViewController(whole)); });
-}
+void ScansViewController::open(const ItemPtr& item) { openScan(std::static_pointer_cast<Scan>(item)); }
+
+LibraryScreen* ScansViewController::otherPage() const { return new ProjectsViewController; }
 
 void ScansViewController::save(const ScanPtr& scan) {
     if (auto saved = scan->saveScanInfo(); !saved) Shell::get().alert("Alert", text(saved.reason()));
@@ -81,7 +81,7 @@ void ScansViewController::showScansMap() {
     auto scans = items<Scan>();
     std::erase_if(scans, [](const ScanPtr& scan) { return !scan->location(); });
     if (scans.empty()) return Shell::get().alert("No GPS Scans", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
-    Shell::get().present(new ScansMapViewController(scans), Layer::FullScreen);
+    Shell::get().present(new ScansMapViewController(scans, openScanFolder), Layer::FullScreen);
 }
 
 void ScansViewController::arModeTapped() {

@@ -31,6 +31,7 @@ private:
     static Loaded load();
     static Entry entry(ItemPtr item);
     void open(const ItemPtr& item) override;
+    LibraryScreen* otherPage() const override;
     ScanPtr scanAt(const QString& id) const { return std::static_pointer_cast<Scan>(find(id)); }
     void save(const ScanPtr& scan);
     void deleteModel(const ScanPtr& scan, Result<void> (Scan::*remove)());

@@ -1,11 +1,7 @@
 #include "app/maps/MapScreen.h"
 
-#include "app/library/CellText.h"
-#include "app/library/Interrupted.h"
-#include "app/library/ProjectDetailScreen.h"
-#include "app/shell/Shell.h"
+#include "app/shell/CellText.h"
 #include "app/shell/Text.h"
-#include "app/viewer/MeshViewController.h"
 #include "core/base/Log.h"
 
 namespace fs = std::filesystem;
@@ -16,20 +12,16 @@ bool MapScreen::back() {
     return true;
 }
 
-static void openScan(const fs::path& folder) {
-    logLine(" Detail tapped ");
-    const auto scan = Scan::init(folder);
-    if (!scan) return Shell::get().alert("Alert", "This scan doesn't exist any more");
-    whenFinished(scan, [](const std::shared_ptr<Scan>& whole) { Shell::get().push(new MeshViewController(whole)); });
-}
-
-ScansMapViewController::ScansMapViewController(const std::vector<std::shared_ptr<Scan>>& scans) : MapScreen("Scans Map") {
+ScansMapViewController::ScansMapViewController(const std::vector<std::shared_ptr<Scan>>& scans, const OpenFolder& open) : MapScreen("Scans Map") {
     std::vector<MapPin> pins;
     for (const auto& scan : scans) {
         const auto place = scan->location();
         if (!place) continue;
         pins.push_back({.title = text(scan->scanInfo->title.value_or("Untitled Scan")), .latitude = place->latitude, .longitude = place->longitude,
-                        .picture = thumbnailAddress(scan->thumbnailURL().value_or(fs::path())), .open = [folder = scan->url] { openScan(folder); }});
+                        .picture = thumbnailAddress(scan->thumbnailURL().value_or(fs::path())), .open = [open, folder = scan->url] {
+                            logLine(" Detail tapped ");
+                            open(folder);
+                        }});
     }
     map_.setPins(std::move(pins), "Open Scan");
 }
@@ -48,14 +40,10 @@ std::vector<ProjectsMapViewController::Located> ProjectsMapViewController::locat
     return found;
 }
 
-ProjectsMapViewController::ProjectsMapViewController(const std::vector<Located>& projects) : MapScreen("Projects Map") {
+ProjectsMapViewController::ProjectsMapViewController(const std::vector<Located>& projects, const OpenFolder& open) : MapScreen("Projects Map") {
     std::vector<MapPin> pins;
     for (const Located& project : projects)
         pins.push_back({.title = project.title, .latitude = project.place.latitude, .longitude = project.place.longitude, .picture = project.thumbnail,
-                        .open = [folder = project.project] {
-                            std::error_code error;
-                            if (!fs::exists(folder, error)) return Shell::get().alert("Alert", "This project doesn't exist any more");
-                            Shell::get().push(new ProjectDetailScreen(folder));
-                        }});
+                        .open = [open, folder = project.project] { open(folder); }});
     map_.setPins(std::move(pins), "Open Project");
 }

@@ -5,6 +5,11 @@
 #include "app/storage/Project.h"
 #include "app/storage/Scan.h"
 
+#include <functional>
+
+/// What a pin opens: whoever shows a map hands it over.
+using OpenFolder = std::function<void(const std::filesystem::path&)>;
+
 /// A map that fills the window.
 class MapScreen : public Screen {
     Q_OBJECT
@@ -31,7 +36,7 @@ class ScansMapViewController : public MapScreen {
     QML_ELEMENT
     QML_UNCREATABLE("")
 public:
-    explicit ScansMapViewController(const std::vector<std::shared_ptr<Scan>>& scans);
+    explicit ScansMapViewController(const std::vector<std::shared_ptr<Scan>>& scans, const OpenFolder& open);
 };
 
 /// "Projects Map": one pin for each project, at its first scan that has a place.
@@ -48,5 +53,5 @@ public:
     };
     static std::vector<Located> located(const std::vector<std::shared_ptr<Project>>& projects);
 
-    explicit ProjectsMapViewController(const std::vector<Located>& projects);
+    explicit ProjectsMapViewController(const std::vector<Located>& projects, const OpenFolder& open);
 };

@@ -1,6 +1,6 @@
 #include "app/shell/Window.h"
 
-#include "app/library/Thumbnails.h"
+#include "app/shell/Thumbnails.h"
 #include "app/shell/DebugConsole.h"
 #include "app/shell/MainLoop.h"
 #include "app/shell/Shell.h"

@@ -1,21 +1,17 @@
 #include "app/storage/CameraFrame.h"
 
-#include "app/storage/Scan.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
-#include "core/base/Parallel.h"
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
 
-#include <algorithm>
 #include <cstdio>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
 
-namespace {
-/// With the told default for everything that the record lacks.
-CameraFrame frameFrom(const FrameRecord& record) {
+CameraFrame cameraFrameFromJson(const json& object) {
+    const FrameRecord record = FrameRecord::from(object);
     CameraFrame frame;
     auto take = [](const auto& stored, auto& field) { if (stored) field = *stored; };
     take(record.frame_index, frame.frame_index);
@@ -37,12 +33,6 @@ CameraFrame frameFrom(const FrameRecord& record) {
     take(record.verticalAccuracy, frame.verticalAccuracy);
     take(record.gpsTime, frame.gpsTime);
     return frame;
-}
-
-std::string withImageEnding(std::string name) {
-    for (size_t at; (at = name.find(".json")) != std::string::npos;) name.replace(at, 5, ".jpg");
-    return name;
-}
 }
 
 std::string frameFileName(const char* kind, int64_t index, const char* extension) {
@@ -84,8 +74,6 @@ json toJson(const CameraFrame& frame) {
     return record;
 }
 
-CameraFrame cameraFrameFromJson(const json& record) { return frameFrom(FrameRecord::from(record)); }
-
 Result<void> CameraFrame::writeJSON(const fs::path& folder, int64_t index) const {
     json record = toJson(*this);
     record["frame_index"] = index;
@@ -116,37 +104,4 @@ std::vector<CameraFrame> transformCameraFrames(const std::vector<CameraFrame>& f
         moved.push_back(std::move(copy));
     }
     return moved;
-}
-
-std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool requireImages) const {
-    std::error_code error;
-    fs::path from = url;
-    if (scanInfo && scanInfo->captureMode == ScanMode::TrueDepth && fs::is_directory(url / "optimized_poses", error))
-        from = url / "optimized_poses";
-    if (!folder.empty()) from = folder;
-
-    std::vector<std::string> names;
-    for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error)) {
-        std::string name = entry->path().filename();
-        if (name[0] != '.' && name.find("frame_") != std::string::npos && name.find(".json") != std::string::npos)
-            names.push_back(std::move(name));
-    }
-    if (error) return {};
-    std::sort(names.begin(), names.end());
-
-    std::vector<std::optional<CameraFrame>> slots(names.size());
-    parallelFor(names.size(), [&](size_t i) {
-        const auto record = FrameRecord::read(from / names[i]);
-        if (!record) return;
-        CameraFrame frame = frameFrom(*record);
-        std::error_code ignored;
-        for (const fs::path& place : {from, url}) {
-            fs::path image = place / withImageEnding(names[i]);
-            if (frame.imageUrl.empty() && fs::exists(image, ignored)) frame.imageUrl = image;
-        }
-        if (!requireImages || !frame.imageUrl.empty()) slots[i] = std::move(frame);
-    }, 16);
-    std::vector<CameraFrame> frames;
-    for (auto& frame : slots) if (frame) frames.push_back(std::move(*frame));
-    return frames;
 }

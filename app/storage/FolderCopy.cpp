@@ -1,8 +1,6 @@
 #include "app/storage/FolderCopy.h"
 
 #include "app/storage/FileExchange.h"
-#include "app/storage/JournalState.h"
-#include "app/storage/Scan.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -90,20 +88,4 @@ Result<void> removeFolder(const fs::path& folder) {
     }
     if (error) return Failure{"Can't delete \"" + folder.string() + "\": " + error.message()};
     return {};
-}
-
-Result<fs::path> Scan::duplicate() const {
-    if (journalState(url) != JournalState::None) return Failure{"The recording isn't finished yet"};
-    return duplicateFolder(url, [&](const fs::path& now) { takeSnapshot(url, now); }, [&](const fs::path& copy, int number) -> Result<void> {
-        if (!scanInfo || !scanInfo->title) return {};
-        auto scan = init(copy);
-        if (!scan || !scan->scanInfo) return {};
-        scan->scanInfo->title = *scanInfo->title + " " + std::to_string(number);
-        return scan->saveScanInfo();
-    });
-}
-
-Result<void> Scan::remove() const {
-    if (journalState(url) == JournalState::InUse) return Failure{"This scan is still being recorded or saved"};
-    return removeFolder(url);
 }

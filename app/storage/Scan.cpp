@@ -2,6 +2,7 @@
 
 #include "app/storage/AppSettings.h"
 #include "app/storage/FileExchange.h"
+#include "app/storage/FolderCopy.h"
 #include "app/storage/JournalState.h"
 #include "app/storage/RecordMerge.h"
 #include "core/base/CharacterText.h"
@@ -45,6 +46,11 @@ std::optional<std::vector<std::string>> namesWith(const fs::path& folder, std::s
     }
     if (error) return {};
     return names;
+}
+
+std::string withImageEnding(std::string name) {
+    for (size_t at; (at = name.find(".json")) != std::string::npos;) name.replace(at, 5, ".jpg");
+    return name;
 }
 
 std::string localTime(const char* format) {
@@ -122,6 +128,22 @@ std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
     parallelFor(scans.size(), [&](size_t i) { scans[i] = init((*folders)[i]); }, 8);
     std::erase(scans, nullptr);
     return scans;
+}
+
+Result<fs::path> Scan::duplicate() const {
+    if (journalState(url) != JournalState::None) return Failure{"The recording isn't finished yet"};
+    return duplicateFolder(url, [&](const fs::path& now) { takeSnapshot(url, now); }, [&](const fs::path& copy, int number) -> Result<void> {
+        if (!scanInfo || !scanInfo->title) return {};
+        auto scan = init(copy);
+        if (!scan || !scan->scanInfo) return {};
+        scan->scanInfo->title = *scanInfo->title + " " + std::to_string(number);
+        return scan->saveScanInfo();
+    });
+}
+
+Result<void> Scan::remove() const {
+    if (journalState(url) == JournalState::InUse) return Failure{"This scan is still being recorded or saved"};
+    return removeFolder(url);
 }
 
 void Scan::loadScanInfo() {
@@ -236,6 +258,39 @@ std::string Scan::exportFileName(std::optional<std::string> extension, const std
     std::transform(extension->begin(), extension->end(), extension->begin(),
                    [](unsigned char c) { return char(std::tolower(c)); });
     return name + "." + *extension;
+}
+
+std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool requireImages) const {
+    std::error_code error;
+    fs::path from = url;
+    if (scanInfo && scanInfo->captureMode == ScanMode::TrueDepth && fs::is_directory(url / "optimized_poses", error))
+        from = url / "optimized_poses";
+    if (!folder.empty()) from = folder;
+
+    std::vector<std::string> names;
+    for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error)) {
+        std::string name = entry->path().filename();
+        if (name[0] != '.' && name.find("frame_") != std::string::npos && name.find(".json") != std::string::npos)
+            names.push_back(std::move(name));
+    }
+    if (error) return {};
+    std::sort(names.begin(), names.end());
+
+    std::vector<std::optional<CameraFrame>> slots(names.size());
+    parallelFor(names.size(), [&](size_t i) {
+        const auto record = readJson(from / names[i]);
+        if (!record || !record->is_object()) return;
+        CameraFrame frame = cameraFrameFromJson(*record);
+        std::error_code ignored;
+        for (const fs::path& place : {from, url}) {
+            fs::path image = place / withImageEnding(names[i]);
+            if (frame.imageUrl.empty() && fs::exists(image, ignored)) frame.imageUrl = image;
+        }
+        if (!requireImages || !frame.imageUrl.empty()) slots[i] = std::move(frame);
+    }, 16);
+    std::vector<CameraFrame> frames;
+    for (auto& frame : slots) if (frame) frames.push_back(std::move(*frame));
+    return frames;
 }
 
 Result<void> Scan::exportPointCloud(const fs::path& output, float voxelSize) const {

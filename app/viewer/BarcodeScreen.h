@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/recording/LiveView.h"
+#include "app/shell/LiveView.h"
 #include "core/barcode/BarcodeReader.h"
 #include "platform/queues/BackgroundQueue.h"
 

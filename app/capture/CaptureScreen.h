@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/recording/LiveView.h"
+#include "app/shell/LiveView.h"
 #include "app/shell/Shell.h"
 
 #include <QPointer>

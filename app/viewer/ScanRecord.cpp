@@ -1,6 +1,6 @@
-#include "app/library/ScanRecord.h"
+#include "app/viewer/ScanRecord.h"
 
-#include "app/library/ScanNotesViewController.h"
+#include "app/viewer/ScanNotesViewController.h"
 #include "app/shell/Shell.h"
 
 static bool takesChanges(Scan& scan) {

@@ -1,9 +1,9 @@
-#include "app/recording/CaptureScreen.h"
+#include "app/capture/CaptureScreen.h"
 
 #include "app/library/FirstScan.h"
 #include "app/library/ScansViewController.h"
 #include "app/recording/CaptureContext.h"
-#include "app/recording/CaptureReplays.h"
+#include "app/capture/CaptureReplays.h"
 #include "app/shell/Events.h"
 #include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"

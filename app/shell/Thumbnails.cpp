@@ -1,4 +1,4 @@
-#include "app/library/Thumbnails.h"
+#include "app/shell/Thumbnails.h"
 
 #include "app/storage/Scan.h"
 #include "core/base/Pixels.h"

@@ -1,7 +1,7 @@
 // How the capture screen follows the mode picker, the settings panel and the buttons that change the view.
-#include "app/recording/CaptureScreen.h"
+#include "app/capture/CaptureScreen.h"
 
-#include "app/recording/CaptureTips.h"
+#include "app/capture/CaptureTips.h"
 #include "app/shell/DebugOptions.h"
 #include "app/shell/Events.h"
 #include "app/storage/AppSettings.h"

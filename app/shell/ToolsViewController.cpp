@@ -1,4 +1,4 @@
-#include "app/viewer/ToolsViewController.h"
+#include "app/shell/ToolsViewController.h"
 
 #include "app/shell/Shell.h"
 

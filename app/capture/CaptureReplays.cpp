@@ -1,4 +1,4 @@
-#include "app/recording/CaptureReplays.h"
+#include "app/capture/CaptureReplays.h"
 
 #include "app/shell/Shell.h"
 #include "app/storage/Scan.h"

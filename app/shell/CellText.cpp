@@ -1,4 +1,4 @@
-#include "app/library/CellText.h"
+#include "app/shell/CellText.h"
 
 #include "app/storage/FolderListing.h"
 

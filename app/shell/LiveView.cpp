@@ -1,4 +1,4 @@
-#include "app/recording/LiveView.h"
+#include "app/shell/LiveView.h"
 
 #include "app/shell/PictureNode.h"
 #include "app/shell/Shell.h"

@@ -1,4 +1,4 @@
-#include "app/library/ScanNotesViewController.h"
+#include "app/viewer/ScanNotesViewController.h"
 
 #include "app/shell/Shell.h"
 

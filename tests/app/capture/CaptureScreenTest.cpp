@@ -1,4 +1,4 @@
-#include "app/recording/CaptureScreen.h"
+#include "app/capture/CaptureScreen.h"
 
 #include "app/recording/SampleScan.h"
 #include "app/shell/DebugConsole.h"

@@ -1,4 +1,4 @@
-#include "app/recording/CaptureTips.h"
+#include "app/capture/CaptureTips.h"
 
 #include "app/shell/SettingsViewController.h"
 
