@@ -25,8 +25,12 @@ install_missing() {
         fi
         echo "Installing" $missing >&2
         # A new machine may still be busy with its own updates: wait for them.
-        quietly $sudo apt-get -o DPkg::Lock::Timeout=600 update
-        quietly $sudo env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 install -y --no-install-recommends $missing
+        local apt=($sudo env DEBIAN_FRONTEND=noninteractive LC_ALL=C apt-get -o DPkg::Lock::Timeout=600 -o APT::Status-Fd=1)
+        local install=(install --no-install-recommends $missing)
+        quietly "${apt[@]}" update
+        "${apt[@]}" --assume-no "${install[@]}" 2> /dev/null | sed -nE >&2 \
+            -e 's|^Need to get ([^/]*).* of archives.*|\1 to download|p' -e 's|^After this operation, (.*) of additional disk.*|\1 on the disk|p' || true
+        quietly "${apt[@]}" --assume-yes "${install[@]}"
     fi
     stat -c '%i %Y %s' "${packages[@]}" /var/lib/dpkg/status > "$known"
 }
@@ -34,7 +38,23 @@ install_missing() {
 # Shows a command's output only when it fails.
 quietly() {
     local said
-    said=$("$@" 2>&1 9>&-) || { echo "$said" >&2; echo "Failed: $*" >&2; give_to_owner; exit 1; }
+    said=$(set -o pipefail; "$@" 2>&1 9>&- | watch_steps) || { echo "$said" >&2; echo "Failed: $*" >&2; give_to_owner; exit 1; }
+}
+
+# Passes lines on, but for those that tell how far apt-get or ninja is: a terminal shows them as one line that moves.
+watch_steps() {
+    local line now shown=
+    while IFS= read -r line || [ -n "$line" ]; do
+        case $line in
+            dlstatus:*) now="Downloading: ${line#*:*:}" now="${now%%.*} %" ;;
+            pmstatus:*) now="Installing: ${line#*:*:}" now="${now%%.*} %" ;;
+            step\ *) now="Building: ${line%%: *}" ;;
+            *) echo "$line"; continue ;;
+        esac
+        [ ! -t 2 ] || [ "$now" = "$shown" ] || printf '\r\e[K%s' "$now" >&2
+        shown=$now
+    done
+    [ ! -t 2 ] || [ -z "$shown" ] || printf '\r\e[K' >&2
 }
 
 # What root builds belongs to whoever has the checkout, so that they can go on without root.
@@ -51,7 +71,7 @@ make_program() {
         echo "Building; the first time takes some minutes" >&2
         quietly cmake -G Ninja -S "$root" -B "$build"
     fi
-    quietly ninja -C "$build" --quiet "$@"
+    NINJA_STATUS="step %f of %t: " quietly ninja -C "$build" "$@"
     give_to_owner
     exec 9>&-
     export OMP_WAIT_POLICY=passive OMP_NUM_THREADS=${OMP_NUM_THREADS:-$(nproc)}

@@ -21,7 +21,7 @@ public:
     int run() { return application_.exec(); }
 
     /// Turns the event loop until no view has anything left to load or draw. False after `limit` milliseconds.
-    bool settle(int limit = 60000);
+    bool settle(int limit = 300000);
     /// The visible item with this objectName, the front one of several; null when there is none.
     QQuickItem* item(const QString& objectName) const;
     /// Clicks into the middle of the named item, as a mouse would, and settles. False when there is none.

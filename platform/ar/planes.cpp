@@ -1,9 +1,10 @@
 #include "platform/ar/planes.h"
 
+#include "platform/ar/PlaneRegions.h"
+
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
-#include <opencv2/rgbd.hpp>
 
 namespace ar {
 namespace {
@@ -11,10 +12,7 @@ using Eigen::Matrix4f;
 using Eigen::Vector2f;
 using Eigen::Vector3f;
 
-constexpr int block = 16, leastPixels = 4 * block * block;
 constexpr float leastLength = 0.25f, leastWidth = 0.12f;   // metres: smaller ones are mostly pieces of something round
-constexpr double threshold = 0.015;                   // metres from the plane
-constexpr int every = 4;                              // pixels between the points that are kept
 constexpr float samePlane = 0.02f, sameBand = 0.3f;   // metres across the plane, and along it
 const float sameNormal = std::cos(3 * float(M_PI) / 180);
 constexpr float mostWeight = 1e6f;                    // old views fade, as tracking may drift
@@ -62,40 +60,20 @@ Anchor placed(Anchor anchor, const Extent& extent) {
 }
 
 std::vector<SeenPlane> findPlanes(const DepthSurface& surface) {
-    const PixelsF& metres = surface.metres();
-    const CameraParameters& camera = surface.camera();
-    cv::Mat3f points(metres.height, metres.width);
-    for (int y = 0; y < metres.height; ++y)
-        for (int x = 0; x < metres.width; ++x) {
-            const float z = metres.at(x, y) > 0 ? metres.at(x, y) : NAN;
-            points(y, x) = {(float(x) - camera.principal_x) / camera.focal_x * z, (float(y) - camera.principal_y) / camera.focal_y * z, z};
-        }
-    cv::Mat1b owners;
-    std::vector<cv::Vec4f> equations;
-    cv::rgbd::RgbdPlane(cv::rgbd::RgbdPlane::RGBD_PLANE_METHOD_DEFAULT, block, leastPixels, threshold)(points, owners, equations);
-
     const Matrix4f& worldFromImage = surface.worldFromImage();
-    std::vector<SeenPlane> planes(equations.size());
-    for (int y = every / 2; y < metres.height; y += every)
-        for (int x = every / 2; x < metres.width; x += every) {
-            const size_t owner = owners(y, x);
-            if (owner >= planes.size()) continue;
-            const cv::Vec3f& p = points(y, x);
-            planes[owner].points.push_back((worldFromImage * Eigen::Vector4f(p[0], p[1], p[2], 1)).head<3>());
-            planes[owner].weight += 1 / (1 + p[2] * p[2] * p[2] * p[2]);
-        }
     const Vector3f eye = worldFromImage.col(3).head<3>();
-    for (size_t i = 0; i < planes.size(); ++i) {
-        SeenPlane& plane = planes[i];
-        if (plane.points.empty()) continue;
-        plane.normal = leveled(worldFromImage.topLeftCorner<3, 3>() * Vector3f(equations[i][0], equations[i][1], equations[i][2]).normalized());
+    std::vector<SeenPlane> planes;
+    for (const PlaneRegion& region : findPlaneRegions(surface.metres(), surface.camera())) {
+        SeenPlane plane{leveled(worldFromImage.topLeftCorner<3, 3>() * region.normal), {}, 0};
+        for (const Vector3f& point : region.points) {
+            plane.points.push_back((worldFromImage * point.homogeneous()).head<3>());
+            plane.weight += 1 / (1 + std::pow(point.z(), 4.f));
+        }
         if (plane.normal.dot(eye - plane.points.front()) < 0) plane.normal *= -1;
-    }
-    std::erase_if(planes, [](const SeenPlane& plane) {
-        if (plane.points.size() < 20 || !(isAligned(plane.normal, RaycastAlignment::Horizontal) || isAligned(plane.normal, RaycastAlignment::Vertical))) return true;
+        if (!isAligned(plane.normal, RaycastAlignment::Horizontal) && !isAligned(plane.normal, RaycastAlignment::Vertical)) continue;
         const Vector2f size = anchorOf(plane).plane->extent;
-        return size.maxCoeff() < leastLength || size.minCoeff() < leastWidth;
-    });
+        if (size.maxCoeff() >= leastLength && size.minCoeff() >= leastWidth) planes.push_back(std::move(plane));
+    }
     return planes;
 }
 

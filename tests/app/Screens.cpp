@@ -6,6 +6,8 @@
 #include <QStyleHints>
 #include <QtTest>
 
+#include <stdexcept>
+
 namespace {
 Window* shared = nullptr;
 QStringList warnings;
@@ -38,6 +40,13 @@ void Screens::TearDown() {
 void Screens::settle() {
     if (Shell::get().motion() > 0) QTest::qWait(500);
     EXPECT_TRUE(shared->settle()) << "something never came to rest";
+}
+
+void Screens::waitFor(const std::function<bool()>& condition, std::source_location where) {
+    if (QTest::qWaitFor(condition, 300000)) return;   // so long only for something that is broken: the machine may be very busy
+    std::string message = "what line " + std::to_string(where.line()) + " of " + where.file_name() + " waits for didn't happen";
+    if (has("alert-message")) message += "; the screen says: " + text("alert-message").toStdString();
+    throw std::runtime_error(message);
 }
 
 QQuickItem* Screens::item(const QString& name) {

@@ -9,7 +9,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
+#include <source_location>
 
 /// Drives the real screens without display or graphics card: real clicks, drags and keys on the QML views.
 /// A warning of QML fails the test. Each test starts with an empty shell of 1180 x 820.
@@ -20,6 +22,8 @@ protected:
 
     static Window& window();
     static void settle();
+    /// Turns the event loop until that has happened. If it never does, the test ends there.
+    static void waitFor(const std::function<bool()>& condition, std::source_location where = std::source_location::current());
     /// The visible item with this objectName; a missing one fails the test.
     static QQuickItem* item(const QString& name);
     static bool has(const QString& name) { return window().item(name) != nullptr; }

@@ -51,7 +51,7 @@ TEST_F(Live, PausesUnderOtherScreensAndGoesOnThere) {
     controller->recordTapped();
     ASSERT_TRUE(controller->isRecording());
     EXPECT_FALSE(use({.scene = "room"}));   // not now
-    runTo(1);
+    runTo(3);   // by then the world map has what makes the place known
     live->setShown(false);
     const double paused = time();
     bool later = false;
@@ -64,7 +64,9 @@ TEST_F(Live, PausesUnderOtherScreensAndGoesOnThere) {
     MainQueue::shared().runUntil([&] { return controller->recordButtonEnabled; });
     controller->recordTapped();
     MainQueue::shared().runUntil([&] { return view.saved != nullptr; });
-    EXPECT_EQ(Sensor::at(*ar::readWorldMap(view.saved->url / "world_map.arkit")).value(), Sensor{.scene = "table"});
+    const auto map = ar::readWorldMap(view.saved->url / "world_map.arkit");
+    ASSERT_TRUE(map);
+    EXPECT_EQ(Sensor::at(*map).value(), Sensor{.scene = "table"});
 }
 
 TEST_F(Live, AReplayEndsOnItsLastFrameAndIsSaved) {

@@ -56,8 +56,6 @@ protected:
         open(capture::Sensor{.scene = from.scene});
         ASSERT_FALSE(screen->coaching());
     }
-    template <class Condition>
-    static void waitFor(Condition condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); }
     /// The camera moves about for so long, as in a hand, and comes back. Ten frames a second, to spare time.
     void walk(double seconds) {
         for (double t = 0; t < seconds; t += 0.1) {

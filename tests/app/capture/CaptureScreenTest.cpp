@@ -38,8 +38,6 @@ protected:
         Shell::get().push(screen);
         settle();
     }
-    template <class Condition>
-    static void waitFor(Condition condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); }
     void frames(int count) {
         auto& session = screen->controller().session;
         const double until = session->currentFrame()->time + count / 30.0;

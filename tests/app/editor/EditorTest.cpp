@@ -40,7 +40,7 @@ protected:
     void save() {
         click("save");
         click("alert-Save Model");
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
     std::string saved() const { return *readFile(scan->url / "textured_output.obj"); }

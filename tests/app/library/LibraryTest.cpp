@@ -18,8 +18,8 @@ protected:
         Shell::get().push(library);
         settle();
     }
-    /// Waits until the folder has gone, which happens behind the screen.
-    static bool vanishes(const fs::path& folder) { return QTest::qWaitFor([&] { return !fs::exists(folder); }); }
+    /// Which happens behind the screen.
+    static void waitUntilGone(const fs::path& folder) { waitFor([&] { return !fs::exists(folder); }); }
 
     std::map<std::string, std::shared_ptr<Scan>> scans;
     ScansViewController* library = nullptr;
@@ -53,7 +53,7 @@ TEST_F(LibraryTest, SwipedScanIsDeletedOnlyAfterTheQuestion) {
         click(answer);
     }
     EXPECT_FALSE(has("scan-Chair"));
-    EXPECT_TRUE(vanishes(scans["Chair"]->url));
+    waitUntilGone(scans["Chair"]->url);
     EXPECT_TRUE(fs::exists(scans["Old chair"]->url));
 }
 
@@ -64,7 +64,8 @@ TEST_F(LibraryTest, SelectedScansAreDeletedTogether) {
     EXPECT_EQ(text("summary"), "2 selected");
     click("delete-selected");
     click("menu-Delete 2 Models");
-    EXPECT_TRUE(vanishes(scans["Chair"]->url) && vanishes(scans["Table lamp"]->url));
+    waitUntilGone(scans["Chair"]->url);
+    waitUntilGone(scans["Table lamp"]->url);
     EXPECT_TRUE(has("scan-Old chair"));
     EXPECT_FALSE(has("scan-Chair"));
 }
@@ -78,7 +79,7 @@ TEST_F(LibraryTest, OnlyWhatIsOnScreenIsDeleted) {
     click("scan-Chair");
     click("delete-selected");
     click("menu-Delete 1 Models");
-    EXPECT_TRUE(vanishes(scans["Chair"]->url));
+    waitUntilGone(scans["Chair"]->url);
     EXPECT_TRUE(fs::exists(scans["Table lamp"]->url));
     // Escape ends the search, then select mode.
     press(Qt::Key_Escape);
@@ -107,7 +108,7 @@ TEST_F(LibraryTest, MenuRenamesDuplicatesAndDeletesInPart) {
 
     click("more-Sofa new");
     click("menu-Duplicate Model");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !Shell::get().hud(); }));
+    waitFor([&] { return !Shell::get().hud(); });
     settle();
     EXPECT_EQ(text("summary"), "4 scans");
 

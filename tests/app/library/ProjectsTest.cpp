@@ -19,7 +19,7 @@ protected:
         settle();
     }
     static void finish() {
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 20000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
     static std::shared_ptr<Project> stored() {
@@ -111,7 +111,7 @@ TEST_F(ProjectsTest, MenuDuplicatesAndDeletes) {
     click("more-House 2");
     click("menu-Delete Project");
     click("alert-All Data");
-    EXPECT_TRUE(QTest::qWaitFor([] { return Project::loadAllProjects().size() == 1; }));
+    waitFor([] { return Project::loadAllProjects().size() == 1; });
     EXPECT_TRUE(stored()->projectInfo.isFavorite);
     EXPECT_FALSE(has("project-House 2"));
 }

@@ -152,7 +152,7 @@ TEST_F(ScanMapTest, OpensAPageInTheBrowserThatNoTextCanTakeOver) {
     Shell::get().present(new WKMapViewController(scan), Layer::FullScreen);
     settle();
     click("openInBrowser");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return fs::exists(opened) && fs::file_size(opened); }, 20000));
+    waitFor([&] { return fs::exists(opened) && fs::file_size(opened); });
     qputenv("PATH", path);
     const std::string page = readFile(readFile(opened).value()).value();
     EXPECT_EQ(page.find("</script><script>document.title"), page.npos);

@@ -61,7 +61,6 @@ protected:
         if (auto* dialog = Shell::get().dialog()) for (const ::Action& action : dialog->actions) titles << action.text;
         return titles;
     }
-    static bool finishes(const std::function<bool()>& done) { return QTest::qWaitFor(done, 20000); }
 
     std::shared_ptr<Project> project;
     std::vector<std::shared_ptr<Scan>> scans;
@@ -96,7 +95,7 @@ TEST_F(ComposerTest, MovedScansAreSavedOrAskedAbout) {
     composer->setPosition(composer->position() + by);
     click("actions");
     click("menu-Save - All Transforms");
-    EXPECT_TRUE(finishes([&] { return stored(0).col(3).head<3>().isApprox(by); }));
+    waitFor([&] { return stored(0).col(3).head<3>().isApprox(by); });
     EXPECT_TRUE(stored(1).col(3).head<3>().isApprox(by + Vector3f(8, 0, 0)));
     EXPECT_FLOAT_EQ(stored(2)(0, 3), 16);
     settle();
@@ -137,7 +136,7 @@ TEST_F(ComposerTest, LeavesAProjectThatIsDeletedElsewhere) {
     QTest::qWait(400);
     EXPECT_EQ(text("alert-title"), "Save Changes?");   // whoever asked is still there for the answer
     click("alert-Cancel");
-    EXPECT_TRUE(QTest::qWaitFor([] { return qobject_cast<FormScreen*>(Shell::get().top()) != nullptr; }, 20000));
+    waitFor([] { return qobject_cast<FormScreen*>(Shell::get().top()) != nullptr; });
     EXPECT_EQ(text("alert-message"), "The project \"House\" was deleted.");
 }
 
@@ -151,7 +150,7 @@ TEST_F(ComposerTest, ViewAndOpacityAreThereAgain) {
     EXPECT_TRUE(pose.allFinite());
     click("back");   // the panel closes first
     click("back");
-    EXPECT_TRUE(finishes([&] { const auto now = *Project::init(project->url); return now->projectInfo.cameraPose && now->projectInfo.cameraPose->isApprox(pose, 1e-4f); }));
+    waitFor([&] { const auto now = *Project::init(project->url); return now->projectInfo.cameraPose && now->projectInfo.cameraPose->isApprox(pose, 1e-4f); });
     open();
     EXPECT_TRUE(composer->sceneView.pointOfView->transform().isApprox(pose, 1e-4f));
     EXPECT_FLOAT_EQ(node("Room A")->opacity(), 0.25f);
@@ -171,7 +170,7 @@ TEST_F(ComposerTest, PresetsKeepTheirDistance) {
 TEST_F(ComposerTest, MenuOnAScanFadesTheOthersForAsLongAsItIsOpen) {
     animate();
     QTest::mouseClick(window().quick(), Qt::RightButton, {}, middle("Room B"));
-    EXPECT_TRUE(finishes([&] { return node("Room A")->opacity() == 0; }));
+    waitFor([&] { return node("Room A")->opacity() == 0; });
     EXPECT_EQ(node("Room B")->opacity(), 1);
     press(Qt::Key_Escape);
     EXPECT_EQ(node("Room A")->opacity(), 1);
@@ -190,7 +189,7 @@ TEST_F(ComposerTest, PlayingLeavesEachScanAsItWas) {
     QTest::mouseClick(window().quick(), Qt::LeftButton, {}, at("menu-Play Scans"));
     auto shown = [&] { return int(!node("Room A")->isHidden()) + !node("Room B")->isHidden() + !node("Room C")->isHidden(); };
     EXPECT_EQ(shown(), 1);
-    EXPECT_TRUE(finishes([&] { return !node("Room C")->isHidden(); }));
+    waitFor([&] { return !node("Room C")->isHidden(); });
     QTest::mouseClick(window().quick(), Qt::LeftButton, {}, at("cancel-Playing Scans"));
     settle();
     EXPECT_EQ(shown(), 2);

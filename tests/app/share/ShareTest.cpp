@@ -54,8 +54,7 @@ protected:
     }
     /// Waits for an alert of that title and clicks one of its buttons.
     void answer(const QString& title, const QString& button) {
-        ASSERT_TRUE(QTest::qWaitFor([&] { return has("alert-title") && text("alert-title") == title; }, 20000))
-            << qPrintable(title) << " didn't show" << (has("alert-message") ? ", but " + text("alert-message").toStdString() : "");
+        waitFor([&] { return has("alert-title") && text("alert-title") == title; });
         settle();
         click("alert-" + button);
     }
@@ -80,7 +79,7 @@ TEST_F(ShareTest, SketchfabFromLoginToPage) {
     open();
     window().click("export-Sketchfab");
     window().click("export-Sketchfab");   // an impatient hand
-    ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    waitFor([] { return has("login"); });
     settle();
     EXPECT_EQ(Shell::get().front()->depth(), 2);
     EXPECT_FALSE(net::handOver("orvalisapp://sketchfab?token=token-foreign&state=other"));  // while none waits
@@ -100,20 +99,20 @@ TEST_F(ShareTest, SketchfabFromLoginToPage) {
         EXPECT_EQ(readFile(unpacked.path() / name).value(), readFile(scan->url / name).value());
 
     // Now that somebody is logged in, the row has a way out.
-    ASSERT_TRUE(QTest::qWaitFor([] { return has("options-Sketchfab"); }));
+    waitFor([] { return has("options-Sketchfab"); });
     click("options-Sketchfab");
     answer("Sketchfab Options", "Logout");
-    EXPECT_TRUE(QTest::qWaitFor([] { return !has("options-Sketchfab"); }));
+    waitFor([] { return !has("options-Sketchfab"); });
     EXPECT_EQ(SketchfabService::token(), "");
 }
 
 TEST_F(ShareTest, ForeignAnswerLetsNobodyIn) {
     open();
     click("export-Sketchfab");
-    ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    waitFor([] { return has("login"); });
     server.rules({{"GET /sketchfab/oauth2/authorize/", {{"body", "<p>The user gives up</p>"}}}});
     click("login");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !last("/sketchfab/oauth2/authorize/").is_null(); }, 20000));
+    waitFor([&] { return !last("/sketchfab/oauth2/authorize/").is_null(); });
     EXPECT_FALSE(net::handOver("orvalisapp://sketchfab?token=token-foreign&state=other"));
     answer("Error", "OK");
     EXPECT_EQ(SketchfabService::token(), "");
@@ -127,7 +126,7 @@ TEST_F(ShareTest, RevokedAccessLeadsBackToTheLogin) {
     secrets::write("P3DIN_REFRESH_TOKEN", "revoked");
     open();
     window().click("export-P3din");
-    ASSERT_TRUE(QTest::qWaitFor([] { return has("login"); }));
+    waitFor([] { return has("login"); });
     EXPECT_EQ(secrets::read("P3DIN_REFRESH_TOKEN"), std::nullopt);
     click("login");
     answer("Model Uploaded", "OK");

@@ -38,7 +38,7 @@ protected:
         view->setSize({1180, 820});
         view->setScreen(&screen);
         view->forceActiveFocus();
-        ASSERT_TRUE(QTest::qWaitFor([&] { return view->hasPicture(); }, 20000));
+        waitFor([&] { return view->hasPicture(); });
     }
     void TearDown() override {
         view.reset();
@@ -47,7 +47,7 @@ protected:
     Eigen::Vector3f place() const { return screen.controller.session->currentFrame()->worldFromCamera.block<3, 1>(0, 3); }
     void frames(int count) const {
         const double until = screen.controller.session->currentFrame()->time + count / 30.0;
-        EXPECT_TRUE(QTest::qWaitFor([&] { return screen.controller.session->currentFrame()->time >= until; }, 20000));
+        waitFor([&] { return screen.controller.session->currentFrame()->time >= until; });
     }
 };
 }
@@ -84,7 +84,7 @@ TEST_F(LiveViewTest, AWiderSensorIsSeenWhole) {
     wide.sensor.width = 640;
     ASSERT_TRUE(wide.write(folder.path() / "wide"));
     screen.session.use({.scene = {}, .replay = folder.path() / "wide"});
-    ASSERT_TRUE(QTest::qWaitFor([&] { return screen.session.hasEnded(); }, 20000));
+    waitFor([&] { return screen.session.hasEnded(); });
     EXPECT_NEAR(view->picture().width() / view->picture().height(), 640 / 360., 0.01);
     const ImageSize drawn = screen.controller.renderer.viewport;
     EXPECT_NEAR(double(drawn.width) / drawn.height, 640 / 360., 0.01);

@@ -14,6 +14,6 @@ TEST_F(Screens, WindowRunsTheMainQueueInOrderOfTime) {
     cancelled.cancel();
     std::thread([&] { MainQueue::shared().post(note("a")), MainQueue::shared().after(0.005, note("b")); }).join();
     EXPECT_EQ(order, "");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return order.size() == 3; }));
+    waitFor([&] { return order.size() == 3; });
     EXPECT_EQ(order, "abc");
 }

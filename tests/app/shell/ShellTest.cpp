@@ -169,7 +169,7 @@ TEST_F(ShellTest, WorkShowsProgressAndCanBeCancelled) {
     settle();
     EXPECT_EQ(text("hud-title"), "Refining mesh");
     click("hud-cancel");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !result.isEmpty(); }));
+    waitFor([&] { return !result.isEmpty(); });
     EXPECT_EQ(result, "Cancelled");
     settle();
     EXPECT_FALSE(has("hud-title"));

@@ -149,7 +149,7 @@ TEST_F(SurveyTest, AnswersArriveOnceWhateverTheServerDoes) {
     pagesToTheEnd();
     click("submit");
     click("submit");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return outcome->completed == 1; }, 10000));
+    waitFor([&] { return outcome->completed == 1; });
     ASSERT_EQ(stored(server).size(), 1u);
     const json record = json::parse(server.bytes(stored(server)[0]));
     EXPECT_EQ(record["response"]["version"], "001");
@@ -161,12 +161,12 @@ TEST_F(SurveyTest, AnswersArriveOnceWhateverTheServerDoes) {
     const std::string database = AppSettings::surveyDatabaseAddress.get();
     Preferences::standard().overrideForThisRun("surveyDatabaseAddress", server.address + "/nobody");
     click("submit");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return outcome->completed == 2; }, 10000));
+    waitFor([&] { return outcome->completed == 2; });
     const fs::path kept = fs::directory_iterator(dataFolder() / "surveys")->path();
     EXPECT_EQ(fs::status(kept.parent_path()).permissions(), fs::perms::owner_all);
     Preferences::standard().overrideForThisRun("surveyDatabaseAddress", database);
     SurveyHelper::sendKeptSurveys();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !fs::exists(kept); }, 10000));
+    waitFor([&] { return !fs::exists(kept); });
     EXPECT_EQ(stored(server).back()["path"], "/database/surveys/" + kept.filename().string());
 }
 
@@ -206,32 +206,31 @@ TEST_F(SurveyTest, ComesWhenItIsDue) {
     auto scan = saveRoomScan("Room");
     for (const char* key : {"survey_version_current", "survey_version_completed_or_declined", "survey_view_count_until_show", "survey_remind_last_enabled"})
         Preferences::standard().remove(key);
+    int version = 4, minutes = 20;
     /// Opens the viewer once more and tells whether the survey came.
     auto asked = [&] {
-        Shell::get().reset();
-        const size_t before = server.requests().size();
-        Shell::get().push(new MeshViewController(scan));
-        EXPECT_TRUE(QTest::qWaitFor([&] { return server.requests().size() > before; }, 10000));
-        const bool came = QTest::qWaitFor([] { return has("take"); }, 300);
-        settle();
-        return came;
-    };
-    auto configure = [&](int version) {
+        ++minutes;   // shows whose answer was heard
         server.rules({{"GET /configuration", {{"body", {{"survey_enabled", true}, {"survey_version_current", version}, {"survey_count_until_show_default", 2},
-                                                         {"survey_remind_last_minute_difference", 48}}}}}});
+                                                         {"survey_remind_last_minute_difference", minutes}}}}}});
+        Shell::get().reset();
+        Shell::get().push(new MeshViewController(scan));
+        if (version > AppSettings::surveyVersionCompletedOrDeclined.get())
+            waitFor([&] { return AppSettings::surveyRemindLastMinutesDifference.get() == minutes; });
+        else QTest::qWait(300);   // after a refusal nothing is kept of it
+        settle();
+        return has("take");
     };
-    configure(4);
     EXPECT_FALSE(asked());
     ASSERT_TRUE(asked());
     press(Qt::Key_Escape);                                // later
     settle();
     EXPECT_FALSE(has("take"));
     EXPECT_FALSE(asked());
-    AppSettings::surveyRemindLastDate.set(std::chrono::system_clock::now() - std::chrono::minutes(49));
+    AppSettings::surveyRemindLastDate.set(std::chrono::system_clock::now() - std::chrono::minutes(48));
     ASSERT_TRUE(asked());
     click("decline");
     for (int opening = 0; opening < 3; ++opening) EXPECT_FALSE(asked());
-    configure(5);
+    version = 5;
     EXPECT_FALSE(asked());
     EXPECT_TRUE(asked());
 }

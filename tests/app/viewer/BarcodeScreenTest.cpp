@@ -25,8 +25,6 @@ protected:
         screen->live().setKeepsPace(false);
         Shell::get().present(screen, Layer::FullScreen);
     }
-    template <class Condition>
-    static void waitFor(Condition condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); }
     void TearDown() override {
         AppSettings::showBarCodeScannerButton.set(false);
         Shell::get().reset();

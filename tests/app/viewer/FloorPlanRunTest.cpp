@@ -22,7 +22,7 @@ protected:
         click("tool-Auto Floor Plan");
     }
     void finish() {
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
     StandIn server;
@@ -57,7 +57,7 @@ TEST_F(FloorPlanRunTest, DrawsTheWallsUntilTheyAreHidden) {
 TEST_F(FloorPlanRunTest, EndsWhenCancelledAndSendsNothingWithoutAnAddress) {
     server.rules({{"POST /floor-plans/upload", {{"silent", true}}}});
     start();
-    EXPECT_TRUE(QTest::qWaitFor([this] { return std::filesystem::exists(server.folder() / "0001.json"); }, 60000));
+    waitFor([this] { return std::filesystem::exists(server.folder() / "0001.json"); });
     EXPECT_EQ(Shell::get().hud()->title, "Uploading");
     Shell::get().hud()->cancel();
     finish();

@@ -23,7 +23,7 @@ protected:
     void find() {
         click("more");
         click("tool-Find Right Foot");
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
     std::shared_ptr<Scan> scan;

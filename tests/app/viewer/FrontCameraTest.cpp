@@ -41,11 +41,11 @@ TEST_F(FrontCameraTest, BecomesAModelBeforeTheUsersEyes) {
     EXPECT_FALSE(Shell::get().dialog());   // no model yet is no fault
     process();
     ASSERT_TRUE(Shell::get().hud());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return clouds() > 10 || !Shell::get().hud(); }, 120000));
+    waitFor([&] { return clouds() > 10 || !Shell::get().hud(); });
     ASSERT_TRUE(Shell::get().hud());
     EXPECT_FALSE(has("action-Process"));   // nothing lies over the clouds
     const Eigen::Matrix4f camera = viewer->sceneView.pointOfView->transform();
-    EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 300000));
+    waitFor([] { return !Shell::get().hud(); });
     settle();
     EXPECT_FALSE(Shell::get().dialog()) << text("alert-message").toStdString();
     EXPECT_EQ(clouds(), 0u);
@@ -60,7 +60,7 @@ TEST_F(FrontCameraTest, AFailedRunIsToldAndChangesNothing) {
         if (entry.path().filename().string().starts_with("calib_")) std::filesystem::remove(entry);
     const auto before = std::distance(std::filesystem::directory_iterator(scan->url), {});
     process();
-    EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+    waitFor([] { return !Shell::get().hud(); });
     settle();
     EXPECT_EQ(text("alert-message"), "This is no scan of the front camera: it has no calibrations");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(scan->url), {}), before);

@@ -11,7 +11,7 @@ class LineRunsTest : public OpenedScan {
 protected:
     void run(const QString& action) {
         viewer->performMeshAction(action);
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 120000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
 };

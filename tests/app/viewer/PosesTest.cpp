@@ -9,7 +9,7 @@
 class PosesTest : public OpenedScan {
 protected:
     static void waitForRun() {
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 120000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
 };

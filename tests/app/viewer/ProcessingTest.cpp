@@ -7,7 +7,7 @@
 class ProcessingTest : public OpenedScan {
 protected:
     static void waitForRun() {
-        EXPECT_TRUE(QTest::qWaitFor([] { return !Shell::get().hud(); }, 60000));
+        waitFor([] { return !Shell::get().hud(); });
         settle();
     }
 };

@@ -24,13 +24,13 @@ protected:
 
 TEST_F(VideoViewTest, PlaysAtOnceAndStepsBothWays) {
     open(20);
-    EXPECT_TRUE(player->isPlaying());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return player->position() >= 4; }, 5000));
-    const int before = player->position();
+    waitFor([&] { return player->position() >= 4; });
     click("backward");
     EXPECT_FALSE(player->isPlaying());
-    EXPECT_GE(player->position(), before - 1);
+    player->step(10 - player->position());
+    click("backward");
     const int there = player->position();
+    EXPECT_EQ(there, 9);
     EXPECT_EQ(shown(), there);
     click("forward");
     click("forward");
@@ -42,10 +42,10 @@ TEST_F(VideoViewTest, PlaysAtOnceAndStepsBothWays) {
     for (int i = 0; i < 25; ++i) player->step(1);
     settle();
     EXPECT_EQ(shown(), 19);
-    click("play");   // from the beginning
+    QTest::mouseClick(window().quick(), Qt::LeftButton, {}, at("play"));   // from the beginning; it doesn't wait for anybody
     EXPECT_TRUE(player->isPlaying());
     EXPECT_LT(player->position(), 15);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !player->isPlaying(); }, 5000));
+    waitFor([&] { return !player->isPlaying(); });
     EXPECT_EQ(player->position(), 19);
     click("close");
     EXPECT_EQ(Shell::get().top(), viewer);

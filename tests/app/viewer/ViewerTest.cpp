@@ -143,7 +143,7 @@ TEST_F(ViewerTest, HandsMayRestBeforeADragAndAddAFinger) {
 
     // Lost among the walls, the Home key leads back.
     press(Qt::Key_Home);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return (eye() - before).norm() < 1e-3; }));
+    waitFor([&] { return (eye() - before).norm() < 1e-3; });
 }
 
 TEST_F(ViewerTest, TitleIsCleanedAndStored) {
@@ -166,9 +166,9 @@ TEST_F(ViewerTest, ImagesCamerasAndInformationOpenFromTheMenu) {
     EXPECT_EQ(text("title"), "2 of 6");
     click("back");
     viewer->performMeshAction("Cameras");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return viewer->camerasShown(); }));
+    waitFor([&] { return viewer->camerasShown(); });
     viewer->performMeshAction("Scan Info");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return Shell::get().layers().size() == 2; }));
+    waitFor([&] { return Shell::get().layers().size() == 2; });
     settle();
     EXPECT_EQ(text("value-Num Images"), "6");
     EXPECT_EQ(text("value-Extendable"), "No");
@@ -181,7 +181,7 @@ TEST_F(ViewerTest, SharedModelLiesInTheChosenFolder) {
     press(Qt::Key_A, Qt::ControlModifier);
     type(QString::fromStdString(downloads.path()));
     window().click("export-STL");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !Shell::get().hud(); }, 60000));
+    waitFor([&] { return !Shell::get().hud(); });
     settle();
     EXPECT_EQ(text("alert-title"), "Saved");
     click("alert-OK");

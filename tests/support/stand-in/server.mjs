@@ -15,7 +15,7 @@
 // that gets the request ({path, query, headers, body, parts, names, address, folder}) and returns {status, headers, body};
 // a `body` that is neither text nor bytes is sent as JSON.
 import { createServer } from 'node:http';
-import { createWriteStream, mkdirSync, readFileSync, readdirSync, writeFileSync, closeSync, openSync, readSync, statSync } from 'node:fs';
+import { createWriteStream, mkdirSync, readFileSync, readdirSync, renameSync, writeFileSync, closeSync, openSync, readSync, statSync } from 'node:fs';
 import { once } from 'node:events';
 import { join, dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -100,7 +100,8 @@ const server = createServer(async (request, response) => {
     method: request.method, path: url.pathname, query: Object.fromEntries(url.searchParams), headers: request.headers, size,
     ...(boundary ? { parts: cutForm(body, boundary, name) } : {}),
   };
-  writeFileSync(join(folder, name + '.json'), JSON.stringify(kept, null, 2));
+  writeFileSync(join(folder, name + '.part'), JSON.stringify(kept, null, 2));   // others look on: they see all of it or nothing
+  renameSync(join(folder, name + '.part'), join(folder, name + '.json'));
   if (rule.silent) return;
   if (rule.held) while (ruleFor(request, url.pathname).held) await new Promise(resolve => setTimeout(resolve, 20));
   if (rule.breaks !== undefined) return request.socket.destroy();
