@@ -3,7 +3,7 @@
 extern const Command scansCommand, infoCommand, duplicateCommand, deleteCommand, renameCommand, revertCommand;
 extern const Command weldCommand, smoothCommand, simplifyCommand, levelCommand, meshCommand;
 extern const Command captureCommand;
-extern const Command projectsCommand, newProjectCommand, addCommand, placeCommand, alignCommand;
+extern const Command projectsCommand, newProjectCommand, addCommand, placeCommand, alignCommand, removeCommand;
 extern const Command fuseCommand, refineCommand, inspectCommand, posesCommand, sfmCommand;
 extern const Command textureCommand, processCommand, mvicpCommand;
 extern const Command exportCommand, cloudCommand, uploadCommand, loginAnswerCommand;
@@ -40,6 +40,7 @@ const std::vector<Command>& commands() {
         addCommand,
         placeCommand,
         alignCommand,
+        removeCommand,
         cropCommand,
         transformCommand,
         exportCommand,

@@ -167,7 +167,12 @@ Result<void> writeMesh(Recording& recording, NewScan& made, const std::function<
     info.userOBB = made.box;
     info.numVertices = int64_t(made.mesh.numVertices()), info.numFaces = int64_t(made.mesh.numFaces());
     if (recording.mode == ScanMode::LowRes) info.numVertices_orig = info.numVertices, info.numFaces_orig = info.numFaces;
-    if (!made.earlierFrames.empty()) info.numImages = int64_t(scan.numFrameImages());
+    if (!made.earlierFrames.empty()) {
+        info.numImages = int64_t(scan.numFrameImages());
+        std::vector<CameraFrame> all = recording.frames;
+        all.insert(all.end(), made.earlierFrames.begin(), made.earlierFrames.end());
+        fillScanInfoFromFrames(info, all);
+    }
 
     const bool small = made.mesh.numFaces() <= mostTexturedFaces || (recording.mode == ScanMode::LowRes && AppSettings::alwaysAutoProcessLowresScan.get());
     if (!small || !AppSettings::autoFastTextureModels.get() || recording.purpose != AppCaptureMode::normal) return {};
@@ -189,15 +194,13 @@ Result<void> joinProject(Recording& recording, std::string& notice) {
         notice = "The scan is saved in \"" + scan.url.string() + "\", but its project can't be opened: " + project.reason();
         return {};
     }
+    std::optional<Eigen::Matrix4f> placement;
     if (recording.purpose == AppCaptureMode::augmentReferenceScan) {
-        const auto alignment = (*project)->initialAlignmentScan();
-        const auto placement = alignment && alignment->scanInfo
-            ? (*project)->placementByWorldMap(scan, alignment->scanInfo->userTransform.value_or(Eigen::Matrix4f::Identity())) : std::nullopt;
+        (*project)->loadScene();
+        if (const auto alignment = (*project)->projectInfo.scene->item((*project)->initialAlignmentReference())) placement = (*project)->placementByWorldMap(scan, alignment->placement);
         if (!placement) notice = "The scan isn't in its place yet: this isn't the place of the alignment scan";
-        scan.scanInfo->userTransform = placement;
-        if (auto written = scan.saveScanInfo(); !written) return written;
     }
-    return (*project)->addScan(scan);
+    return (*project)->addScan(scan, placement);
 }
 
 /// When the project was deleted during the recording, with the pictures so far, the surface becomes a scan of its own.

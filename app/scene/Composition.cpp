@@ -3,6 +3,7 @@
 #include "app/recording/ViewController.h"
 #include "app/refine/ScanProcess.h"
 #include "app/storage/ScanCloud.h"
+#include "app/storage/ScanTransform.h"
 #include "core/base/Log.h"
 #include "core/meshing/AlignSourceCloud.h"
 
@@ -15,31 +16,17 @@ namespace fs = std::filesystem;
 using Eigen::Matrix4f;
 using CloudPtr = std::shared_ptr<const SimpleCloud>;
 
+struct Composition::PlacedCloud {
+    SceneItem item;    ///< as the task found it
+    CloudPtr cloud;    ///< null until it is read
+    Result<void> read(const char* number, const Job& job);
+};
+
 namespace {
 const Failure nothingToAlign{"Something went wrong before ICP"};
 
-Result<CloudPtr> cloudOf(const ScanReference& reference, CloudPtr known, const char* number, const Job& job) {
-    if (known) return known;
-    const auto scan = reference.scan();
-    const auto file = scan ? cloudForAligning(*scan, job) : Result<fs::path>(Failure{"the scan is gone"});
-    auto cloud = std::make_shared<SimpleCloud>();
-    const auto read = file ? cloud->loadCloud(*file) : Result<void>(file.failure());
-    if (!read) return Failure{"Conversion to point cloud failed - " + std::string(number) + "\n" + read.reason()};
-    return CloudPtr(cloud);
-}
-
-/// Moves the scan's files to where the scan shows. The record keeps the placement until then.
-Result<void> burnInto(Scan& scan, const Matrix4f& placement) {
-    if (scan.scanInfo) scan.scanInfo->userTransform = placement;
-    if (auto moved = scan.applyTransform(placement); !moved) return moved;
-    if (scan.scanInfo) scan.scanInfo->userTransform = Matrix4f::Identity();   // so far up to rounding
-    return scan.saveScanInfo();
-}
-
-/// Whether the capture still has the coordinates that the alignment scan was made in: another sensor brings its own.
-bool sessionGoesOn(const Scan& alignment) {
-    const auto* controller = capture::CaptureContext::viewController;
-    const auto now = controller ? controller->session->currentWorldMap() : std::nullopt;
+/// Whether a session still has the coordinates that the alignment scan was made in: another sensor brings its own.
+bool goesOn(const std::optional<ar::WorldMap>& now, const Scan& alignment) {
     const auto then = ar::readWorldMap(alignment.url / "world_map.arkit");
     return now && then && now->place == then->place && now->placeFromWorld.isApprox(then->placeFromWorld, 1e-4f);
 }
@@ -54,7 +41,8 @@ Result<void> process(Scan& scan, const Job& job) {
 }
 
 /// A new alignment scan gets its cloud and then its place, unless a newer one has that already.
-Result<void> finishAlignment(const fs::path& project, const fs::path& waiting, const Job& job) {
+/// `scene` is the project's tree then.
+Result<void> finishAlignment(const fs::path& project, const fs::path& waiting, SceneItemPtr& scene, const Job& job) {
     static std::mutex one;
     const std::lock_guard lock(one);
     auto scan = Scan::init(waiting);
@@ -65,28 +53,27 @@ Result<void> finishAlignment(const fs::path& project, const fs::path& waiting, c
     if (!opened) return opened.failure();
     const auto now = (*opened)->initialAlignmentScan();
     if (now && now->creationDate > scan->creationDate) return scan->remove();
-    if (scan->scanInfo) {
-        scan->scanInfo->title = "Alignment Scan";
-        // Made in the same place as the earlier one, it lies where that was put.
-        if (now && now->scanInfo && now->scanInfo->userTransform) scan->scanInfo->userTransform = (*opened)->placementByWorldMap(*scan, *now->scanInfo->userTransform);
-    }
-    if (auto saved = scan->saveScanInfo(); !saved) return saved;
+    if (scan->scanInfo) scan->scanInfo->title = "Alignment Scan";
     auto placed = (*opened)->takeAlignmentPlace(*scan);
     if (!placed) return placed.failure();
+    scene = (*opened)->projectInfo.scene;
     job.report(1);
     return {};
 }
 
 bool differ(const Matrix4f& a, const Matrix4f& b) { return (a - b).cwiseAbs().maxCoeff() > 1e-5f; }
-
-/// The scan, which is to lie at `wanted`. Not if others have moved it since it lay at `known`: perhaps its files, which `wanted` would move once more.
-Result<std::shared_ptr<Scan>> scanToPlace(const ScanReference& reference, const Matrix4f& known, const Matrix4f& wanted) {
-    auto scan = reference.scan();
-    if (!scan) return Failure{"\"" + reference.scanDirName + "\" is gone"};
-    const Matrix4f now = scan->scanInfo ? scan->scanInfo->userTransform.value_or(Matrix4f::Identity()) : Matrix4f(Matrix4f::Identity());
-    if (differ(now, known) && differ(now, wanted)) return Failure{"\"" + reference.scanDirName + "\" was moved by another program meanwhile. Open the project again"};
-    return scan;
 }
+
+Result<void> Composition::PlacedCloud::read(const char* number, const Job& job) {
+    if (cloud) return {};
+    const auto scan = item.scanRef->scan();
+    const auto file = scan ? cloudForAligning(*scan, job) : Result<fs::path>(Failure{"the scan is gone"});
+    auto points = std::make_shared<SimpleCloud>();
+    const auto read = file ? points->loadCloud(*file) : Result<void>(file.failure());
+    if (!read) return Failure{"Conversion to point cloud failed - " + std::string(number) + "\n" + read.reason()};
+    if (scan->scanInfo) item.readFiles(*scan->scanInfo);
+    cloud = std::move(points);
+    return {};
 }
 
 Result<void> perform(const SceneTask& task, const Job& job) {
@@ -131,16 +118,15 @@ bool Composition::hasUnsavedPlacements() const {
     });
 }
 
-/// The item of a scan whose files are new, with the placement that its record tells.
+/// The item of a scan whose files are new.
 SceneItemPtr Composition::showScan(const ScanReference& reference) {
     SceneItemPtr item = root()->item(reference);
     if (!item) {
         item = SceneItem::makeScan(reference);
         root()->children.push_back(item);
     }
-    const auto scan = reference.scan();
+    if (const auto scan = reference.scan(); scan && scan->scanInfo) item->readFiles(*scan->scanInfo);
     clouds_.erase(item.get());
-    place(item, scan && scan->scanInfo ? scan->scanInfo->userTransform.value_or(Matrix4f::Identity()) : Matrix4f(Matrix4f::Identity()), true);
     if (changed) changed(item);
     return item;
 }
@@ -195,19 +181,28 @@ std::vector<SceneItemPtr> Composition::scansToPlay() const {
 
 // ---- the menu
 
-std::vector<Composition::Entry> Composition::actions() const {
-    const auto scans = scanItems();
+std::function<std::vector<Composition::Entry>()> Composition::actions() const {
     const auto groups = sceneGroups();
-    const bool one = scans.size() == 1, hasReference = referenceItem() && project->referenceScan();
-    const auto alignment = project->initialAlignmentScan(), chosen = one ? scans[0]->scanRef->scan() : nullptr;
+    const bool plays = std::any_of(groups.begin(), groups.end(), [](const SceneItemPtr& group) { return !group->children.empty(); });
+    std::vector<ScanReference> scans;
+    for (const SceneItemPtr& item : scanItems()) scans.push_back(*item->scanRef);
+    const auto* controller = capture::CaptureContext::viewController;
+    const auto session = alignedInThisSession_ && controller ? controller->session->currentWorldMap() : std::nullopt;
+    return [=, reference = project->referenceScanReference(), initial = project->initialAlignmentReference()] { return entries(scans, plays, reference, initial, session); };
+}
+
+std::vector<Composition::Entry> Composition::entries(const std::vector<ScanReference>& scans, bool plays, const std::optional<ScanReference>& reference,
+                                                     const ScanReference& initial, const std::optional<ar::WorldMap>& session) {
+    const bool one = scans.size() == 1, hasReference = reference && reference->scan();
+    const auto alignment = initial.scan(), chosen = one ? scans[0].scan() : nullptr;
     std::error_code error;
     const bool hasMap = alignment && fs::exists(alignment->url / "world_map.arkit", error);
-    const bool sameSession = alignedInThisSession_ && sessionGoesOn(*alignment);
+    const bool sameSession = alignment && goesOn(session, *alignment);
     using enum Action;
     const std::pair<Entry, bool> all[] = {
         {{captureUnaligned, "Capture Un-aligned Scan"}, true},
         {{alignSelected, "Run ICP - Selected Scans"}, scans.size() > 1},
-        {{playScans, "Play Scans"}, std::any_of(groups.begin(), groups.end(), [](const SceneItemPtr& group) { return !group->children.empty(); })},
+        {{playScans, "Play Scans"}, plays},
         {{alignToReference, "Run ICP - Selected to Reference"}, one && hasReference},
         {{alignInitial, "Run ICP - Initial to Reference"}, alignment && hasReference},
         {{captureInitial, "Capture Initial Alignment"}, true},
@@ -232,9 +227,7 @@ Result<SceneTask> Composition::task(Action action) {
         case Action::alignInitial: return align(alignmentItem(), referenceItem());
         case Action::burn: return needs(1) ? burn(scans[0]) : Result<SceneTask>(Failure{"No scan is selected"});
         case Action::saveAlignScan: return savePlacements({alignmentItem()});
-        case Action::saveAll:
-            if (auto saved = project->save(); !saved) return Failure{"Error saving project\n" + saved.reason()};
-            return savePlacements(root()->allDescendants());
+        case Action::saveAll: return savePlacements(root()->allDescendants());
         case Action::deleteCloud:
             if (!needs(1)) return Failure{"No scan is selected"};
             return SceneTask{"Deleting", [reference = *scans[0]->scanRef](const Job&) -> Result<void> {
@@ -255,23 +248,23 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
         Matrix4f placement;
     };
     const auto outcome = std::make_shared<Outcome>();
-    const auto known = [&](const SceneItemPtr& one) { const auto found = clouds_.find(one.get()); return found == clouds_.end() ? nullptr : found->second; };
-    SceneTask task{"Running ICP", [=, first = *item->scanRef, second = *target->scanRef, firstCloud = known(item), secondCloud = known(target),
-                                   firstPlacement = item->placement, secondPlacement = target->placement](const Job& job) -> Result<void> {
-        auto a = cloudOf(first, firstCloud, "1", job.part(0, 0.2f)), b = a ? cloudOf(second, secondCloud, "2", job.part(0.2f, 0.4f)) : a;
+    const auto placed = [&](const SceneItemPtr& one) { const auto found = clouds_.find(one.get()); return PlacedCloud{*one, found == clouds_.end() ? nullptr : found->second}; };
+    SceneTask task{"Running ICP", [=, first = placed(item), second = placed(target)](const Job& job) mutable -> Result<void> {
+        auto read = first.read("1", job.part(0, 0.2f));
+        if (read) read = second.read("2", job.part(0.2f, 0.4f));
         if (job.cancelled()) return Failure{"Cancelled"};
-        if (!a) return a.failure();
-        if (!b) return b.failure();
-        outcome->swapped = smallerMoves && (*a)->numPoints() >= (*b)->numPoints();
-        const auto& [source, onto] = outcome->swapped ? std::pair{*b, *a} : std::pair{*a, *b};
-        const auto& [from, to] = outcome->swapped ? std::pair{secondPlacement, firstPlacement} : std::pair{firstPlacement, secondPlacement};
-        const ICPResult found = alignSourceCloud(*source, *onto, to.inverse() * from, job.part(0.4f, 1));
+        if (!read) return read;
+        outcome->swapped = smallerMoves && first.cloud->numPoints() >= second.cloud->numPoints();
+        PlacedCloud &source = outcome->swapped ? second : first, &onto = outcome->swapped ? first : second;
+        const Matrix4f sceneFromTarget = onto.item.sceneFromFile();
+        const ICPResult found = alignSourceCloud(*source.cloud, *onto.cloud, sceneFromTarget.inverse() * source.item.sceneFromFile(), job.part(0.4f, 1));
         if (job.cancelled()) return Failure{"Cancelled"};
         logFormat("ICP done with fitness: %5.2f ", double(found.fitness));
         char message[60];
         std::snprintf(message, sizeof message, "ICP Failed\nFitness: %5.2f ", double(found.fitness));
         if (!found.success) return Failure{message};
-        outcome->placement = to * found.transform;
+        source.item.setSceneFromFile(sceneFromTarget * found.transform);
+        outcome->placement = source.item.placement;
         return {};
     }, {}};
     task.finish = ifAlive([=, this] { place(outcome->swapped ? target : item, outcome->placement, false); });
@@ -280,36 +273,35 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
 
 Result<SceneTask> Composition::burn(const SceneItemPtr& item) {
     if (!item || !item->scanRef) return Failure{"Only a scan can be burnt in"};
-    SceneTask task{"Saving", [reference = *item->scanRef, placement = item->placement, known = savedPlacement(item)](const Job&) -> Result<void> {
-        const auto scan = scanToPlace(reference, known, placement);
-        return scan ? burnInto(**scan, placement) : Result<void>(scan.failure());
-    }, {}, false};
-    task.finish = ifAlive([=, this] { showScan(*item->scanRef); });
+    SceneTask task = savePlacements({item}, true);
+    task.run = [save = task.run, reference = *item->scanRef, place = item->placement](const Job& job) -> Result<void> {
+        if (auto saved = save(job); !saved) return saved;
+        const auto scan = reference.scan();
+        return scan ? burnPlace(*scan, place) : Result<void>(Failure{"\"" + reference.scanDirName + "\" is gone"});
+    };
+    task.finish = ifAlive([=, this, saved = task.finish] { saved(); showScan(*item->scanRef); });
     return task;
 }
 
-SceneTask Composition::savePlacements(const std::vector<SceneItemPtr>& items) {
-    std::vector<std::pair<SceneItemPtr, Matrix4f>> wanted;   // what moved
-    for (const SceneItemPtr& item : items) {
-        if (!item || !item->scanRef || !item->placement.allFinite()) continue;
-        if (differ(item->placement, savedPlacement(item))) wanted.emplace_back(item, item->placement);
-    }
-    struct Record { ScanReference reference; Matrix4f known, placement; };
-    std::vector<Record> records;
-    for (const auto& [item, placement] : wanted) records.push_back({*item->scanRef, savedPlacement(item), placement});
-    return {"Saving", [records](const Job&) -> Result<void> {
-        Result<void> outcome;
-        for (const auto& [reference, known, placement] : records) {
-            const auto scan = scanToPlace(reference, known, placement);
-            auto saved = scan ? (*scan)->prepareRecord() : Result<void>(scan.failure());
-            if (saved) {
-                (*scan)->scanInfo->userTransform = placement;
-                saved = (*scan)->saveScanInfo();
-            }
-            if (!saved && outcome) outcome = Failure{"Not all places are saved: " + saved.reason()};
+SceneTask Composition::savePlacements(const std::vector<SceneItemPtr>& items, bool unmovedToo) {
+    std::vector<Project::Place> wanted;
+    for (const SceneItemPtr& item : items)
+        if (item && item->scanRef && item->placement.allFinite() && (unmovedToo || differ(item->placement, savedPlacement(item)))) wanted.push_back({*item->scanRef, item->placement});
+    const auto stored = std::make_shared<SceneItemPtr>();
+    return {"Saving", [folder = project->url, wanted, stored](const Job&) -> Result<void> {
+        const auto opened = Project::init(folder);   // the composition's own belongs to another thread
+        const auto saved = opened ? (*opened)->placeScans(wanted) : Result<void>(opened.failure());
+        if (!saved) return Failure{"Error saving project\n" + saved.reason()};
+        *stored = (*opened)->projectInfo.scene;
+        return {};
+    }, ifAlive([this, stored] {
+        for (const SceneItemPtr& item : root()->allDescendants()) {
+            const SceneItemPtr now = item->scanRef ? (*stored)->item(*item->scanRef) : nullptr;
+            if (!now) continue;
+            if (differ(item->placement, savedPlacement(item))) saved_[item.get()] = now->placement;   // moved by hand, then or since
+            else if (differ(item->placement, now->placement)) place(item, now->placement, true);
         }
-        return outcome;
-    }, ifAlive([this, wanted] { for (const auto& [item, placement] : wanted) saved_[item.get()] = placement; }), false};
+    }), false};
 }
 
 // ---- to the capture and back
@@ -332,7 +324,7 @@ Result<void> Composition::prepareCapture(Action action) {
     if (action == Action::extendBySavedMap)
         if (auto merges = controller->setMergeWithScan(alignment); !merges) return refuse(merges.failure());
     const auto cloud = reference ? clouds_.find(reference.get()) : clouds_.end();
-    if (cloud != clouds_.end()) controller->startCaptureAlignedToReference(*alignment, cloud->second, item->placement.inverse() * reference->placement);
+    if (cloud != clouds_.end()) controller->startCaptureAlignedToReference(*alignment, cloud->second, item->sceneFromFile().inverse() * reference->sceneFromFile());
     return {};
 }
 
@@ -342,9 +334,12 @@ void Composition::begin(SceneTask task) {
 }
 
 void Composition::finishAlignmentScan(const fs::path& waiting, bool inThisSession) {
-    begin({"Processing", [folder = project->url, waiting](const Job& job) { return finishAlignment(folder, waiting, job); }, ifAlive([=, this] {
+    const auto scene = std::make_shared<SceneItemPtr>();
+    begin({"Processing", [=, folder = project->url](const Job& job) { return finishAlignment(folder, waiting, *scene, job); }, ifAlive([=, this] {
         alignedInThisSession_ = inThisSession;
-        showScan(project->initialAlignmentReference())->color = SceneItem::Color::orange;
+        const SceneItemPtr item = showScan(project->initialAlignmentReference()), placed = *scene ? (*scene)->item(*item->scanRef) : nullptr;
+        item->color = SceneItem::Color::orange;
+        if (placed) place(item, placed->placement, true);
     })});
 }
 
@@ -380,9 +375,10 @@ void Composition::addCapturedAlignedScan(const std::shared_ptr<Scan>& scan) {
     const auto reference = addToProject(*scan);
     if (!reference) return;
     if (!placement) return processCaptured(*reference);
-    place(showScan(*reference), *placement, false);
-    begin({"Processing", [=](const Job&) -> Result<void> {
-        const auto opened = reference->scan();
-        return opened ? burnInto(*opened, *placement) : Result<void>(Failure{"The scan is gone"});
-    }, ifAlive([=, this] { processCaptured(*reference); }), false});
+    const SceneItemPtr item = showScan(*reference);
+    place(item, *placement, false);
+    auto task = burn(item);
+    task->title = "Processing";
+    task->finish = ifAlive([=, this, burnt = task->finish] { burnt(); processCaptured(*reference); });
+    begin(*task);
 }

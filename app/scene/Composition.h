@@ -4,6 +4,7 @@
 #include "app/storage/Project.h"
 #include "app/storage/Scan.h"
 #include "core/geometry/SimpleCloud.h"
+#include "platform/ar/WorldMap.h"
 
 #include <functional>
 #include <map>
@@ -22,7 +23,7 @@ struct SceneTask {
 
 /// The scans of a project in one place: what the composer's menus and the commands do with them. It has no window. The
 /// composer keeps the nodes in step with it:
-///     composition->moved = [](const SceneItemPtr& item) { item->node.lock()->setTransform(item->placement); };
+///     composition->moved = [](const SceneItemPtr& item) { item->node.lock()->setTransform(item->sceneFromFile()); };
 /// Where a function returns a task, nothing has happened yet: run it on a worker, then call its `finish`, or call `perform`.
 class Composition : public capture::CaptureReceiver {
 public:
@@ -60,8 +61,8 @@ public:
         Action action;
         const char* title;
     };
-    /// The entries of the menu "Actions" at this moment.
-    std::vector<Entry> actions() const;
+    /// Finds the entries of the menu "Actions" at this moment. Call what it returns on any thread: it reads the disk.
+    std::function<std::vector<Entry>()> actions() const;
 
     /// What an entry does. Not for those that capture, and not for `playScans`, which the screen shows.
     Result<SceneTask> task(Action action);
@@ -86,9 +87,13 @@ public:
     void addCapturedScan(const std::shared_ptr<Scan>& scan) override;
 
 private:
+    struct PlacedCloud;
     void place(const SceneItemPtr& item, const Eigen::Matrix4f& placement, bool isSaved);
     Eigen::Matrix4f savedPlacement(const SceneItemPtr& item) const;
-    SceneTask savePlacements(const std::vector<SceneItemPtr>& items);
+    static std::vector<Entry> entries(const std::vector<ScanReference>& scans, bool plays, const std::optional<ScanReference>& reference,
+                                      const ScanReference& initial, const std::optional<ar::WorldMap>& session);
+    /// Of those that moved, unless the others are to be saved too.
+    SceneTask savePlacements(const std::vector<SceneItemPtr>& items, bool unmovedToo = false);
     SceneItemPtr showScan(const ScanReference& reference);
     /// `work`, as long as the composition lives.
     std::function<void()> ifAlive(std::function<void()> work) const;

@@ -25,10 +25,13 @@ static const char* icon(Composition::Action action) {
 }
 
 void SceneViewController::showActions(QPointF anchor) {
-    QList<::Action> menu;
-    for (const Composition::Entry& entry : composition_->actions())
-        menu << ::Action{.text = entry.title, .run = [this, action = entry.action] { perform(action); }, .icon = icon(entry.action)};
-    Shell::get().menu(anchor, menu, "Actions");
+    work("actions", composition_->actions(), [=, this](const std::vector<Composition::Entry>& entries) {
+        if (Shell::get().top() != this || Shell::get().dialog()) return;
+        QList<::Action> menu;
+        for (const Composition::Entry& entry : entries)
+            menu << ::Action{.text = entry.title, .run = [this, action = entry.action] { perform(action); }, .icon = icon(entry.action)};
+        Shell::get().menu(anchor, menu, "Actions");
+    });
 }
 
 void SceneViewController::perform(Composition::Action action) {

@@ -12,6 +12,8 @@ struct SceneViewController::Model {
     QString title, problem;
     ModelFile mesh;                            ///< or
     std::shared_ptr<SCNSimpleCloud> cloud;
+    ScanInfo record;                           ///< tells where its coordinates lie
+    bool textured = false;
     bool empty() const { return !mesh.geometry && !cloud; }
 };
 
@@ -41,13 +43,16 @@ void SceneViewController::placeCamera() {
     framed_ = framed_ || loads_ == loaded_;
 }
 
-void SceneViewController::show(const SceneItemPtr& item, const NodePtr& node) {
+void SceneViewController::show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, bool textured) {
     if (const NodePtr old = item->node.lock()) {
         node->setHidden(old->isHidden());
         old->removeFromParent();
     }
     item->node = node;
-    node->setTransform(item->placement);
+    item->readFiles(record);
+    if (textured) showsTextured_.insert(item.get());
+    else showsTextured_.erase(item.get());
+    node->setTransform(item->sceneFromFile(textured));
     node->setOpacity(float(item->opacity));
     sceneView.scene->root->addChild(node);
 }
@@ -67,6 +72,7 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
     Model model;
     const auto scan = reference.scan();
     if (!scan) return model;
+    model.record = scan->scanInfo.value_or(ScanInfo());
     model.title = scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "scan";
     std::vector<std::string> files{"export_refined.obj", "export.obj", "points.ply"};
     if (scan->hasTexturedModel()) files.insert(files.begin(), "textured_output.obj");
@@ -83,6 +89,7 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
         auto mesh = readModel(scan->url / name, name == "textured_output.obj" ? scan->url / "textured_output.jpg" : fs::path(), 4096);
         if (mesh) {
             model.mesh = std::move(*mesh);
+            model.textured = name == "textured_output.obj";
             return model;
         }
         if (model.problem.isEmpty()) model.problem = text(mesh.reason());
@@ -117,7 +124,7 @@ void SceneViewController::loadScan(const SceneItemPtr& item) {
                 node->setGeometry(model.mesh.geometry);
                 node->changeMaterial([&](Material& m) { m.texture = model.mesh.texture, m.lit = !model.mesh.colored(), m.doubleSided = false; });
             }
-            this->show(item, node);
+            this->show(item, node, model.record, model.textured);
             // Taps need it a moment later.
             inBackground(this, [geometry = node->geometry()] { return geometry->prepareHits(), 0; }, [](int) {});
         }
@@ -133,11 +140,13 @@ void SceneViewController::loadCloud(const SceneItemPtr& item, bool isReference) 
     std::error_code error;
     if (!folder || !fs::exists(*folder / "points.ply", error)) return;
     loadBegins();
-    inBackground(this, [file = *folder / "points.ply"] {
-        auto cloud = std::make_shared<SCNSimpleCloud>(file, false, false);
+    inBackground(this, [folder = *folder] {
+        auto cloud = std::make_shared<SCNSimpleCloud>(folder / "points.ply", false, false);
         cloud->geometry()->prepareHits();
-        return cloud;
-    }, [this, item, isReference, load = ++newestLoad_[item.get()]](std::shared_ptr<SCNSimpleCloud> cloud) {
+        const auto scan = Scan::init(folder);
+        return std::pair(cloud, scan ? scan->scanInfo.value_or(ScanInfo()) : ScanInfo());
+    }, [this, item, isReference, load = ++newestLoad_[item.get()]](const std::pair<std::shared_ptr<SCNSimpleCloud>, ScanInfo>& read) {
+        const auto& [cloud, record] = read;
         if (load != newestLoad_[item.get()]) return loadEnds();
         composition_->setCloud(item, cloud->cloud);
         cloud->setUserInteractionEnabled(true);
@@ -155,7 +164,7 @@ void SceneViewController::loadCloud(const SceneItemPtr& item, bool isReference) 
             cloud->applyVisualMode();
             item->color = SceneItem::Color::orange;
         }
-        show(item, cloud);
+        show(item, cloud, record);
         updateCloudColors();
         loadEnds();
     });

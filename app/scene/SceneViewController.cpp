@@ -40,7 +40,7 @@ SceneViewController::SceneViewController(const std::shared_ptr<Project>& project
     connect(&playTimer_, &QTimer::timeout, this, &SceneViewController::playStep);
 
     composition_->moved = [this](const SceneItemPtr& item) {
-        if (const NodePtr node = item->node.lock()) node->setTransform(item->placement);
+        if (const NodePtr node = item->node.lock()) node->setTransform(item->sceneFromFile(showsTextured_.contains(item.get())));
         updateDragGizmo();
     };
     composition_->changed = [this](const SceneItemPtr& item) { load(item); };
@@ -143,28 +143,26 @@ void SceneViewController::updateDragGizmo() {
 Vector3f SceneViewController::position() const {
     Vector3f sum(0, 0, 0);
     const auto nodes = selectedNodes();
-    for (const NodePtr& node : nodes) sum += node->worldPosition();
+    // The middle of each one's own box stays where it is while the box turns.
+    for (const NodePtr& node : nodes) sum += (node->worldTransform() * node->bounds().center().homogeneous()).head<3>();
     return nodes.empty() ? sum : Vector3f(sum / float(nodes.size()));
 }
 
 void SceneViewController::setPosition(const Vector3f& target) {
-    const Vector3f by = target - position();
-    moveSelection([&](Node& node) { node.setPosition(node.position() + by); });
+    moveSelection(Eigen::Affine3f(Eigen::Translation3f(target - position())));
 }
 
 void SceneViewController::rotateBy(const Eigen::Quaternionf& rotation, const Vector3f& aroundTarget) {
-    moveSelection([&](Node& node) { node.rotateBy(rotation, aroundTarget); });
+    moveSelection(Eigen::Translation3f(aroundTarget) * rotation.normalized() * Eigen::Translation3f(-aroundTarget));
 }
 
-void SceneViewController::moveSelection(const std::function<void(Node&)>& move) {
+void SceneViewController::moveSelection(const Eigen::Affine3f& move) {
     discards_ = false;   // what was to be given up was another move
     for (const SceneItemPtr& item : composition_->selection()) {
-        const NodePtr node = item->node.lock();
-        if (!node) continue;
-        move(*node);
-        item->placement = node->transform();
+        if (item->node.expired()) continue;
+        item->placement = move * item->placement;
+        composition_->moved(item);
     }
-    updateDragGizmo();
 }
 
 // --- side panel ---

@@ -7,7 +7,9 @@
 #include "platform/scene/DragGizmo.h"
 #include "platform/scene/PointCloudGeometry.h"
 
+#include <Eigen/Geometry>
 #include <map>
+#include <set>
 
 /// An item of the scene's tree, as the side panel shows it.
 struct SceneItemRow {
@@ -122,7 +124,7 @@ private:
     static Model read(const ScanReference& reference);
     void loadBegins();
     void loadEnds();
-    void show(const SceneItemPtr& item, const NodePtr& node);
+    void show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, bool textured = false);
     void updateCloudColors();
     void placeCamera();
     std::shared_ptr<SCNSimpleCloud> mainCloud() const;   ///< of the reference, else of the alignment scan
@@ -132,7 +134,7 @@ private:
     void nodePanned(const view3d::Gesture&, SCNTouchableDelegateNode&) override {}
     void nodeTapped(const view3d::Gesture& tap, SCNTouchableDelegateNode& node) override;
     void updateDragGizmo();
-    void moveSelection(const std::function<void(view3d::Node&)>& move);
+    void moveSelection(const Eigen::Affine3f& move);
     void selectionChanged();
     SceneItemPtr item(const QString& id) const;
     SceneItemPtr itemOf(const view3d::Node* node) const;
@@ -151,6 +153,7 @@ private:
     std::shared_ptr<Composition> composition_;
     std::map<const SceneItem*, QString> names_;   ///< read from disk once
     std::map<const SceneItem*, int> newestLoad_;
+    std::set<const SceneItem*> showsTextured_;
     Rows<SceneItemRow> rows_;
     std::shared_ptr<DragGizmoNode> dragGizmo_;
     std::map<NodePtr, float> spotlightState_;     ///< opacities, while the context menu is open

@@ -92,16 +92,10 @@ Result<void> saveCameraFrames(const fs::path& folder, const std::vector<CameraFr
 }
 
 std::vector<CameraFrame> transformCameraFrames(const std::vector<CameraFrame>& frames, const Eigen::Matrix4f& transform) {
-    std::vector<CameraFrame> moved;
-    for (const CameraFrame& frame : frames) {
-        CameraFrame copy;
-        copy.frame_index = frame.frame_index;
-        copy.time = frame.time;
-        copy.cameraPoseARFrame = transform * frame.cameraPoseARFrame;
-        copy.intrinsics = frame.intrinsics;
-        copy.projectionMatrix = frame.projectionMatrix;
-        copy.motionQuality = frame.motionQuality;
-        moved.push_back(std::move(copy));
+    std::vector<CameraFrame> moved = frames;
+    for (CameraFrame& frame : moved) {
+        frame.cameraPoseARFrame = transform * frame.cameraPoseARFrame;
+        frame.imageUrl.clear();
     }
     return moved;
 }

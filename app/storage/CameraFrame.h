@@ -41,7 +41,7 @@ CameraFrame cameraFrameFromJson(const nlohmann::json& record);
 /// Writes the records, each numbered `frame_index` + `indexOffset`. Goes on after a failure and returns the first one.
 Result<void> saveCameraFrames(const std::filesystem::path& folder, const std::vector<CameraFrame>& frames, int64_t indexOffset = 0);
 
-/// The frames moved in the world. Image, speeds, exposure and GPS position are not carried over.
+/// The frames moved in the world, without their images.
 std::vector<CameraFrame> transformCameraFrames(const std::vector<CameraFrame>& frames, const Eigen::Matrix4f& transform);
 
 /// The name of a frame's file, for instance "depth_00042.png".

@@ -5,6 +5,7 @@
 #include "app/storage/JournalState.h"
 #include "app/storage/RecordMerge.h"
 #include "app/storage/Scan.h"
+#include "app/storage/ScanRun.h"
 #include "core/base/FileName.h"
 #include "core/base/Json.h"
 #include "core/base/Uuid.h"
@@ -91,6 +92,7 @@ void takeOver(SceneItem& scene, const SceneItem& before, const SceneItem& onDisk
         const SceneItemPtr earlier = before.item(*item->scanRef), ours = scene.item(*item->scanRef);
         if (!earlier && !ours) scene.children.push_back(item);
         if (earlier && ours && ours->opacity == earlier->opacity) ours->opacity = item->opacity;
+        if (earlier && ours && ours->sceneFromSession == earlier->sceneFromSession) ours->sceneFromSession = item->sceneFromSession;
     }
 }
 
@@ -163,6 +165,12 @@ std::vector<std::shared_ptr<Project>> Project::loadAllProjects(std::vector<std::
     return projects;
 }
 
+std::vector<std::shared_ptr<Project>> Project::showing(const fs::path& scan) {
+    auto projects = loadAllProjects();
+    std::erase_if(projects, [&](const auto& project) { return project->referencesTo(scan).empty(); });
+    return projects;
+}
+
 Result<void> Project::save() { return saveWith({}); }
 
 Result<void> Project::saveWith(const fs::path& made) try {
@@ -191,6 +199,11 @@ Result<void> Project::saveWith(const fs::path& made) try {
         if (there && !lastScene_.empty() && toJson(**there).dump() != lastScene_) {
             setProject(**there, url);
             takeOver(*merged->scene, **sceneItemFromJson(json::parse(lastScene_)), **there);
+        }
+        for (const SceneItemPtr& item : merged->scene->allDescendants()) {
+            // The alignment scan's changes with its folder, see `takeAlignmentPlace`.
+            if (item->sceneFromSession || !item->scanRef || item->scanRef->namesSameFolder(initialAlignmentReference())) continue;
+            if (const auto scan = item->scanRef->scan()) item->sceneFromSession = placementByRecord(scan->scanInfo.value_or(ScanInfo()));
         }
         scene = toJson(*merged->scene).dump();
         if (!there || scene != toJson(**there).dump()) {
@@ -230,7 +243,10 @@ void Project::loadScene() {
     for (const SceneItemPtr& item : scene->allDescendants()) {
         if (!item->scanRef) continue;
         const auto scan = item->scanRef->scan();
-        if (scan && scan->scanInfo && scan->scanInfo->userTransform) item->placement = *scan->scanInfo->userTransform;
+        if (scan && scan->scanInfo) {
+            item->readFiles(*scan->scanInfo);
+            if (!item->sceneFromSession) item->placement = placementByRecord(*scan->scanInfo);
+        }
         if (item->scanRef->scanType == Type::referenceScan) item->color = SceneItem::Color::green;
         if (item->scanRef->namesSameFolder(initialAlignmentReference())) item->color = SceneItem::Color::orange;
     }
@@ -269,48 +285,111 @@ Result<void> Project::remove() const {
 
 // ---- scans
 
-Result<void> Project::addScan(const Scan& scan, Type type) {
-    ScanReference reference{scan.url.filename(), Location::projectRelative, type, url};
+Result<void> Project::addScan(const Scan& scan, const std::optional<Eigen::Matrix4f>& sceneFromSession) {
+    ScanReference reference{scan.url.filename(), Location::projectRelative, Type::mobileCapture, url};
     std::error_code error;
     if (!fs::equivalent(scan.url.parent_path(), url, error)) {
         reference.scanLocation = Location::documents;
         if (!fs::equivalent(scan.url.parent_path(), documentsFolder(), error))
             return Failure{"\"" + scan.url.string() + "\" lies neither in the project nor in the library"};
     }
+    if (!projectInfo.scene) loadScene();
     const ProjectInfo before = projectInfo;
-    const auto children = before.scene ? before.scene->children : std::vector<SceneItemPtr>();
+    const auto children = before.scene->children;
     auto& references = projectInfo.scanReferences;
     if (std::none_of(references.begin(), references.end(), [&](const ScanReference& other) { return other.namesSameFolder(reference); })) references.push_back(reference);
-    if (projectInfo.scene && !projectInfo.scene->item(reference)) {
+    if (!projectInfo.scene->item(reference)) {
         auto item = SceneItem::makeScan(reference);
-        if (scan.scanInfo && scan.scanInfo->userTransform) item->placement = *scan.scanInfo->userTransform;
+        const ScanInfo record = scan.scanInfo.value_or(ScanInfo());
+        item->readFiles(record);
+        item->placement = sceneFromSession.value_or(placementByRecord(record));
+        item->sceneFromSession = item->placement;
         projectInfo.scene->children.push_back(item);
     }
     auto saved = save();
     logLine((saved ? " Added scan:  " : " Error adding scan:  ") + reference.scanDirName);
     if (!saved) {
         projectInfo = before;
-        if (before.scene) before.scene->children = children;
+        before.scene->children = children;
     }
     return saved;
 }
 
-Result<void> Project::removeScan(const Scan& scan) {
-    const auto names = [&](const ScanReference& reference) {
+Result<void> Project::placeScans(const std::vector<Place>& places) {
+    loadScene();
+    std::vector<Place> wanted = places;
+    const auto isPlaced = [&](const ScanReference& scan) { return std::any_of(places.begin(), places.end(), [&](const Place& place) { return place.scan.namesSameFolder(scan); }); };
+    for (const Place& alignment : places) {
+        if (!alignment.scan.namesSameFolder(initialAlignmentReference())) continue;
+        const SceneItemPtr before = projectInfo.scene->item(alignment.scan);
+        for (const SceneItemPtr& item : projectInfo.scene->allDescendants()) {
+            const auto scan = before && item->scanRef && !isPlaced(*item->scanRef) ? item->scanRef->scan() : nullptr;
+            const auto tied = scan ? placementByWorldMap(*scan, before->placement) : std::nullopt;
+            if (!tied || (*tied - item->placement).cwiseAbs().maxCoeff() > 1e-3f) continue;
+            wanted.push_back({*item->scanRef, *placementByWorldMap(*scan, alignment.sceneFromSession)});
+        }
+    }
+    for (const Place& place : wanted) {
+        const SceneItemPtr item = projectInfo.scene->item(place.scan);
+        if (!item) return Failure{"\"" + place.scan.scanDirName + "\" is no longer in the project"};
+        item->placement = place.sceneFromSession;
+        item->sceneFromSession = place.sceneFromSession;
+    }
+    if (auto saved = save(); !saved) return saved;
+    for (const Place& place : wanted) tellRecord(*projectInfo.scene->item(place.scan));
+    return {};
+}
+
+/// Others may read a scan's place from its record.
+void Project::tellRecord(SceneItem& item) const {
+    const auto scan = item.scanRef->scan();
+    if (!scan || !scan->prepareRecord()) return;
+    if (item.scanRef->scanLocation == Location::documents)
+        for (const auto& other : showing(scan->url)) {   // one without places of its own must not follow
+            other->loadScene();
+            if (const auto kept = other->save(); !kept) return logLine(kept.reason());
+        }
+    item.readFiles(*scan->scanInfo);
+    scan->scanInfo->userTransform = item.sceneFromFile(true);
+    if (auto saved = scan->saveScanInfo(); !saved) logLine(saved.reason());
+}
+
+std::vector<ScanReference> Project::referencesTo(const fs::path& scan) const {
+    std::vector<ScanReference> found;
+    for (const ScanReference& reference : projectInfo.scanReferences) {
         std::error_code error;
         const auto folder = reference.folder();
-        return folder && fs::equivalent(*folder, scan.url, error);
-    };
-    std::vector<ScanReference> gone;
-    for (const ScanReference& reference : projectInfo.scanReferences) if (names(reference)) gone.push_back(reference);
+        if (folder && (*folder == scan || fs::equivalent(*folder, scan, error))) found.push_back(reference);
+    }
+    return found;
+}
+
+Result<void> Project::removeScan(const Scan& scan) {
+    const std::vector<ScanReference> gone = referencesTo(scan.url);
     if (gone.empty()) return Failure{"The project has no scan \"" + scan.url.filename().string() + "\""};
     // A reference without a scan does no harm; a scan that nothing names would be lost.
     if (auto removed = scan.remove(); !removed) return removed;
-    const auto isGone = [&](const ScanReference& reference) { return std::any_of(gone.begin(), gone.end(), [&](const ScanReference& other) { return other.namesSameFolder(reference); }); };
-    std::erase_if(projectInfo.scanReferences, isGone);
+    return unlist(gone);
+}
+
+Result<void> Project::takeOut(const ScanReference& reference) {
+    const auto scan = reference.scan();
+    if (scan && reference.scanLocation == Location::projectRelative) {
+        if (auto idle = ScanRun::begin(*scan); !idle) return idle.failure();
+        // The folder first: whenever a kill comes, the scan is here or there.
+        int failed = EEXIST;
+        for (int i = 1; i < 1000 && failed == EEXIST; ++i) failed = renameToFree(scan->url, documentsFolder() / (reference.scanDirName + (i > 1 ? "_" + std::to_string(i) : "")));
+        if (failed) return Failure{"Can't move the scan to the library: " + std::string(std::strerror(failed))};
+    }
+    return unlist({reference});
+}
+
+Result<void> Project::unlist(const std::vector<ScanReference>& scans) {
+    const auto isMeant = [&](const ScanReference& reference) { return std::any_of(scans.begin(), scans.end(), [&](const ScanReference& other) { return other.namesSameFolder(reference); }); };
+    std::erase_if(projectInfo.scanReferences, isMeant);
     if (!projectInfo.scene && present(url / sceneName)) loadScene();
     const auto removeFrom = [&](SceneItem& parent, const auto& self) -> void {
-        std::erase_if(parent.children, [&](const SceneItemPtr& item) { return item->scanRef && isGone(*item->scanRef); });
+        std::erase_if(parent.children, [&](const SceneItemPtr& item) { return item->scanRef && isMeant(*item->scanRef); });
         for (const SceneItemPtr& child : parent.children) self(*child, self);
     };
     if (projectInfo.scene) removeFrom(*projectInfo.scene, removeFrom);
@@ -341,12 +420,20 @@ Result<void> Project::importReferenceScan(const fs::path& file, const Job& job) 
     // One reference remains, with its item.
     std::erase_if(projectInfo.scanReferences, [&](const ScanReference& other) { return other.scanType == Type::referenceScan; });
     projectInfo.scanReferences.push_back(reference);
-    if (projectInfo.scene && !projectInfo.scene->item(reference)) projectInfo.scene->children.push_back(SceneItem::makeScan(reference));
+    if (!projectInfo.scene) loadScene();
+    if (!projectInfo.scene->item(reference)) projectInfo.scene->children.push_back(SceneItem::makeScan(reference));
+    // The new one lies as its file does.
+    const SceneItemPtr item = projectInfo.scene->item(reference);
+    const auto earlierPlace = item->sceneFromSession;
+    item->sceneFromSession = Eigen::Matrix4f::Identity();
     if (auto saved = saveWith(work.path()); !saved) {
+        item->sceneFromSession = earlierPlace;
         projectInfo = before;
         if (before.scene) before.scene->children = children;
         return problem(saved.reason());
     }
+    item->placement = Eigen::Matrix4f::Identity();
+    item->readFiles(*scan->scanInfo);
     logLine(" Successfully copied ply into new scan ");
     job.report(1);
     return {};
@@ -396,8 +483,25 @@ std::vector<std::shared_ptr<Scan>> Project::waitingAlignmentScans() const {
     return waiting;
 }
 
-Result<std::shared_ptr<Scan>> Project::takeAlignmentPlace(const Scan& waiting) const {
+Result<std::shared_ptr<Scan>> Project::takeAlignmentPlace(Scan& waiting) {
+    // Meanwhile each record tells where its own scan lies: whichever is there after a kill has the right place.
+    loadScene();
     const fs::path place = url / initialAlignmentReference().scanDirName;
+    const SceneItemPtr item = projectInfo.scene->item(initialAlignmentReference());
+    if (const auto now = initialAlignmentScan(); now && now->scanInfo) {
+        now->scanInfo->userTransform = item->sceneFromFile(true);
+        if (auto saved = now->saveScanInfo(); !saved) return saved.failure();
+        if (const auto tied = waiting.scanInfo ? placementByWorldMap(waiting, item->placement) : std::nullopt) {
+            item->placement = *tied;
+            item->readFiles(*waiting.scanInfo);
+            waiting.scanInfo->userTransform = item->sceneFromFile(true);
+        }
+    }
+    if (item && item->sceneFromSession) {
+        item->sceneFromSession.reset();
+        if (auto saved = save(); !saved) return saved.failure();
+    }
+    if (auto saved = waiting.saveScanInfo(); !saved) return saved.failure();
     auto rename = [&](unsigned how) { return renameat2(AT_FDCWD, waiting.url.c_str(), AT_FDCWD, place.c_str(), how) == 0; };
     if (!rename(RENAME_EXCHANGE) && !(errno == ENOENT && rename(0)))
         return Failure{"Can't replace \"" + place.string() + "\": " + std::strerror(errno)};
@@ -405,16 +509,19 @@ Result<std::shared_ptr<Scan>> Project::takeAlignmentPlace(const Scan& waiting) c
     fs::remove_all(waiting.url, ignored);   // the earlier one, if there was one
     auto scan = Scan::init(place);
     if (!scan) return Failure{"\"" + place.string() + "\" isn't a scan"};
+    loadScene();
+    const SceneItemPtr placed = projectInfo.scene->item(initialAlignmentReference());
+    placed->sceneFromSession = placed->placement;
+    if (auto saved = save(); !saved) logLine(saved.reason());
     return scan;
 }
 
 std::optional<Eigen::Matrix4f> Project::placementByWorldMap(const Scan& captured, const Eigen::Matrix4f& sceneFromAlignment) const {
     const auto alignment = initialAlignmentScan();
-    if (!alignment || !alignment->scanInfo || !captured.scanInfo) return {};
+    if (!alignment) return {};
     const auto earlier = ar::readWorldMap(alignment->url / "world_map.arkit"), now = ar::readWorldMap(captured.url / "world_map.arkit");
     if (!earlier || !now || earlier->place != now->place) return {};
-    const Eigen::Matrix4f sessionFromSession = earlier->placeFromWorld.inverse() * now->placeFromWorld;
-    const Eigen::Matrix4f placement = sceneFromAlignment * alignment->scanInfo->editedFromCaptured() * alignment->scanInfo->transformToWorldMap * sessionFromSession * captured.scanInfo->transformToWorldMap.inverse();
+    const Eigen::Matrix4f placement = sceneFromAlignment * earlier->placeFromWorld.inverse() * now->placeFromWorld;
     if (!placement.allFinite()) return {};
     return placement;
 }

@@ -7,5 +7,5 @@
 /// capture of points has.
 bool hasCachedCloud(const Scan& scan);
 
-/// The scan's points for aligning it: "points.ply", made anew when it is missing or of another mesh.
+/// The scan's points for aligning it, in the captured coordinates: "points.ply", made anew when it is missing or of another mesh.
 Result<std::filesystem::path> cloudForAligning(const Scan& scan, const Job& job = {});

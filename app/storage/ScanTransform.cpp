@@ -12,6 +12,8 @@
 #include "core/scene/Files.h"
 
 #include <Eigen/LU>
+#include <cmath>
+#include <functional>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -104,6 +106,12 @@ void moveInfo(ScanInfo& info, const ScanMove& move) {
     info.userOBB = std::move(box);
 }
 
+/// Without the scale that an editor may have given a model: only rigid moves can be written.
+Eigen::Matrix4f rigidPart(Eigen::Matrix4f transform) {
+    transform.topLeftCorner<3, 3>() /= std::cbrt(transform.topLeftCorner<3, 3>().determinant());
+    return transform;
+}
+
 struct Moving { std::string name; Move* move; };
 
 std::vector<Moving> filesToMove(const fs::path& scan) {
@@ -124,13 +132,17 @@ std::vector<Moving> filesToMove(const fs::path& scan) {
 
 Result<void> Scan::applyTransform(const Eigen::Matrix4f& transform) { return moveScan(*this, {transform, transform}); }
 
-Result<void> moveScan(Scan& scan, const ScanMove& move) try {
-    if (!isRigid(move.captured) || !isRigid(move.model)) return Failure{"A scan can only be moved and turned, up to 5 km"};
+/// `chosen` gets the record as it is once nobody else can move the scan.
+static Result<void> moveBy(Scan& scan, const std::function<ScanMove(const ScanInfo&)>& chosen) try {
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     const fs::path aside = run->folder();
     if (auto saved = scan.saveScanInfo(); !saved) return saved;
     scan.loadScanInfo();   // others may have moved box or model since
+    const ScanMove move = chosen(scan.scanInfo.value_or(ScanInfo()));
+    if (!isRigid(move.captured) || !isRigid(move.model)) return Failure{"A scan can only be moved and turned, up to 5 km"};
+    const auto stays = [](const Eigen::Matrix4f& one) { return (one - Eigen::Matrix4f::Identity()).cwiseAbs().maxCoeff() < 1e-4f; };   // what rounding leaves
+    if (stays(move.captured) && stays(move.model)) return {};
     const std::vector<Moving> files = filesToMove(scan.url);
     std::vector<Result<void>> outcomes(files.size());
     for (const Moving& file : files) fs::create_directories((aside / file.name).parent_path());
@@ -147,4 +159,14 @@ Result<void> moveScan(Scan& scan, const ScanMove& move) try {
     return run->finish(scan, moved, {}, [&](ScanInfo& info) { moveInfo(info, move); });
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't move the scan \"" + scan.url.string() + "\": " + error.code().message()};
+}
+
+Result<void> moveScan(Scan& scan, const ScanMove& move) { return moveBy(scan, [&](const ScanInfo&) { return move; }); }
+
+Result<void> burnPlace(Scan& scan, const Eigen::Matrix4f& sceneFromSession) {
+    if (auto ready = scan.prepareRecord(); !ready) return ready;
+    return moveBy(scan, [&](const ScanInfo& info) {
+        const Eigen::Matrix4f captured = sceneFromSession * info.transformToWorldMap.inverse();
+        return ScanMove{rigidPart(captured), rigidPart(captured * info.editedFromCaptured().inverse())};
+    });
 }

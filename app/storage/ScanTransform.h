@@ -10,3 +10,6 @@ struct ScanMove {
 
 /// What `Scan::applyTransform` does with the same move for both.
 Result<void> moveScan(Scan& scan, const ScanMove& move);
+
+/// Moves each file to where it shows in a scene, in which the scan's session lies by `sceneFromSession`. What lies there already stays.
+Result<void> burnPlace(Scan& scan, const Eigen::Matrix4f& sceneFromSession);

@@ -2,8 +2,10 @@
 
 #include "app/storage/Scan.h"
 #include "core/base/Json.h"
+#include "core/geometry/MatrixCoding.h"
 #include "platform/preferences/Folders.h"
 
+#include <Eigen/LU>
 #include <atomic>
 
 namespace fs = std::filesystem;
@@ -51,10 +53,26 @@ SceneItem::SceneItem(SceneItemType type, std::string name, std::optional<ScanRef
 SceneItemPtr SceneItem::makeGroup(std::string name) { return SceneItemPtr(new SceneItem(SceneItemType::group, std::move(name), {})); }
 SceneItemPtr SceneItem::makeScan(std::optional<ScanReference> scanRef) { return SceneItemPtr(new SceneItem(SceneItemType::scan, {}, std::move(scanRef))); }
 
+static bool isInvertible(const Eigen::Matrix4f& matrix) { return matrix.allFinite() && matrix.inverse().allFinite(); }
+
 std::string SceneItem::displayName() const {
     if (type == SceneItemType::group) return name;
     const auto scan = scanRef ? scanRef->scan() : nullptr;
     return scan && scan->scanInfo && scan->scanInfo->title ? *scan->scanInfo->title : "Unknown_";
+}
+
+Eigen::Matrix4f SceneItem::sceneFromFile(bool textured) const {
+    const Eigen::Matrix4f sceneFromCaptured = placement * fileFromSession_.inverse();
+    return textured ? Eigen::Matrix4f(sceneFromCaptured * texturedFromFile_.inverse()) : sceneFromCaptured;
+}
+
+void SceneItem::readFiles(const ScanInfo& info) {
+    fileFromSession_ = isInvertible(info.transformToWorldMap) ? info.transformToWorldMap : Eigen::Matrix4f::Identity();
+    texturedFromFile_ = info.editedFromCaptured();
+}
+
+Eigen::Matrix4f placementByRecord(const ScanInfo& info) {
+    return info.userTransform.value_or(Eigen::Matrix4f::Identity()) * info.editedFromCaptured() * info.transformToWorldMap;
 }
 
 std::vector<SceneItemPtr> SceneItem::allDescendants() const {
@@ -77,6 +95,7 @@ SceneItemPtr SceneItem::item(const ScanReference& scan) const {
 json toJson(const SceneItem& root) {
     json item{{"scanRef", root.scanRef ? toJson(*root.scanRef) : json()}, {"opacity", root.opacity}};
     if (root.type == SceneItemType::group) item["name"] = root.name;
+    if (root.sceneFromSession) item["sceneFromSession"] = keyedMatrix(*root.sceneFromSession);
     json children = json::array();
     for (const SceneItemPtr& child : root.children) children.push_back(toJson(*child));
     return {{"type", int(root.type)}, {"item", std::move(item)}, {"children", std::move(children)}};
@@ -98,6 +117,9 @@ Result<SceneItemPtr> sceneItemFromJson(const json& document) {
     }
     if (const json* reference = jsonMember(*item, "scanRef")) made->scanRef = scanReferenceFromJson(*reference);
     if (const json* opacity = jsonMember(*item, "opacity"); opacity && opacity->is_number() && std::isfinite(opacity->get<double>())) made->opacity = opacity->get<double>();
+    if (const json* place = jsonMember(*item, "sceneFromSession")) made->sceneFromSession = matrixFromKeyed(*place);
+    if (made->sceneFromSession && !isInvertible(*made->sceneFromSession)) made->sceneFromSession.reset();
+    if (made->sceneFromSession) made->placement = *made->sceneFromSession;
     for (const json& child : *children) {
         auto below = sceneItemFromJson(child);
         if (!below) return below;

@@ -12,6 +12,7 @@
 #include <vector>
 
 class Scan;
+struct ScanInfo;
 namespace view3d { class Node; }
 
 /// Names a scan of a project by its folder.
@@ -48,15 +49,26 @@ public:
     std::optional<ScanReference> scanRef;
     double opacity = 1;
     std::vector<SceneItemPtr> children;      ///< in display order
+    /// Where the scan lies in this project, as saved: scene from the session that captured it. It holds whatever moves the
+    /// scan's files or its model, in whichever project. Absent: see `placementByRecord`.
+    std::optional<Eigen::Matrix4f> sceneFromSession;
 
     // Not stored with the tree.
     Color color;                             ///< the first six in turn
     bool selected = false;
-    Eigen::Matrix4f placement = Eigen::Matrix4f::Identity();   ///< scene from scan; its record keeps it as `userTransform`
+    Eigen::Matrix4f placement = Eigen::Matrix4f::Identity();   ///< likewise, at this moment
     std::weak_ptr<view3d::Node> node;        ///< what shows it, if anything does
 
     /// What people read: the group's name or the scan's title, which is looked up on disk.
     std::string displayName() const;
+
+    /// Scene from the coordinates of the scan's files as last read: of all that was captured, or of the textured model, which
+    /// an editor may have moved.
+    Eigen::Matrix4f sceneFromFile(bool textured = false) const;
+    /// Places what that gives.
+    void setSceneFromFile(const Eigen::Matrix4f& sceneFromFile) { placement = sceneFromFile * fileFromSession_; }
+    /// Reads the coordinates of the scan's files. The placement stays.
+    void readFiles(const ScanInfo& info);
     /// Everything below, first the children, then what is below each of them.
     std::vector<SceneItemPtr> allDescendants() const;
     /// The first item below that shows the scan; null when none does.
@@ -64,7 +76,12 @@ public:
 
 private:
     SceneItem(SceneItemType type, std::string name, std::optional<ScanReference> scanRef);
+
+    Eigen::Matrix4f fileFromSession_ = Eigen::Matrix4f::Identity(), texturedFromFile_ = Eigen::Matrix4f::Identity();
 };
+
+/// Where a scan lies that no project has placed yet: as its record tells, else its best model shows as it lies in its file.
+Eigen::Matrix4f placementByRecord(const ScanInfo& info);
 
 nlohmann::json toJson(const ScanReference& reference);
 /// Nothing unless it is whole.

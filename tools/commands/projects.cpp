@@ -34,7 +34,8 @@ json describe(const Project& project, bool withScans) {
         if (!item->scanRef) continue;
         const auto folder = item->scanRef->folder();
         json placement = json::array();
-        for (int row = 0; row < 4; ++row) placement.push_back({item->placement(row, 0), item->placement(row, 1), item->placement(row, 2), item->placement(row, 3)});
+        const Eigen::Matrix4f place = item->sceneFromFile();
+        for (int row = 0; row < 4; ++row) placement.push_back({place(row, 0), place(row, 1), place(row, 2), place(row, 3)});
         description["items"].push_back({{"name", titleOf(*item)}, {"path", folder ? folder->string() : ""}, {"reference", item->scanRef->scanType == reference},
                                         {"opacity", item->opacity}, {"placement", placement}});
     }
@@ -60,7 +61,7 @@ void show(Project& project) {
         const bool isGone = !item->scanRef->scan();
         std::printf("  %-24s  %-10s  %s  %s\n", oneLine(item->scanRef->scanDirName).c_str(),
                     item->scanRef->scanType == reference ? "reference" : item->scanRef->scanDirName == "initial_align" ? "alignment" : "scan",
-                    isGone ? "(gone)" : titleOf(*item).c_str(), isGone ? "" : placeText(item->placement).c_str());
+                    isGone ? "(gone)" : titleOf(*item).c_str(), isGone ? "" : placeText(item->sceneFromFile()).c_str());
     }
 }
 
@@ -78,7 +79,7 @@ void list(const Arguments& arguments) {
     else std::printf("%-36s  %-16s  %5s  %-9s  %s\n", "PROJECT", "CREATED", "SCANS", "REFERENCE", "TITLE");
     for (const auto& project : projects)
         std::printf("%-36s  %-16s  %5zu  %-9s  %s%s\n", oneLine(project->url.filename()).c_str(), dateText(project->projectInfo.creationDate).c_str(),
-                    project->mobileCaptureReferences().size(), project->referenceScan() ? "yes" : "no", project->projectInfo.isFavorite ? "★ " : "", titleOf(*project).c_str());
+                    project->mobileScans().size(), project->referenceScan() ? "yes" : "no", project->projectInfo.isFavorite ? "★ " : "", titleOf(*project).c_str());
 }
 
 void make(const Arguments& arguments) {
@@ -109,6 +110,23 @@ Eigen::Vector3f offset(const std::string& text) {
     return {x, y, z};
 }
 
+/// The middle of what shows the scan, in the scene.
+Eigen::Vector3f middleOf(const SceneItem& item) {
+    const auto scan = item.scanRef->scan();
+    if (!scan) throw CommandError("The scan is gone");
+    Eigen::AlignedBox3f box;
+    SimpleObjMesh mesh;
+    SimpleCloud cloud;
+    const auto file = scan->meshURL();
+    if (file && simple_obj_load(file->c_str(), mesh)) {
+        for (size_t i = 0; i < mesh.numVertices(); ++i) box.extend(Eigen::Vector3f::Map(&mesh.positions[3 * i]));
+    } else {
+        orThrow(cloud.loadCloud(scan->url / "points.ply"));
+        for (const Eigen::Vector3d& point : cloud.points()) box.extend(point.cast<float>());
+    }
+    return Eigen::Affine3f(item.sceneFromFile(scan->hasTexturedModel())) * box.center();
+}
+
 void finishTask(Result<SceneTask> task) {
     const SceneTask work = orThrow(std::move(task));
     orThrow(perform(work, work.canBeCancelled ? terminalJob(work.title) : Job()));
@@ -119,11 +137,22 @@ void place(const Arguments& arguments) {
     const SceneItemPtr item = findItem(*composition.project, arguments.words[1]);
     const double degrees = arguments.number("turn", 0, -360, 360);
     Eigen::Affine3f placement(item->placement);
+    if (degrees != 0) {
+        const Eigen::Vector3f middle = middleOf(*item);
+        placement = Eigen::Translation3f(middle) * Eigen::AngleAxisf(float(degrees * M_PI / 180), Eigen::Vector3f::UnitY()) * Eigen::Translation3f(-middle) * placement;
+    }
     if (arguments.has("move")) placement.pretranslate(offset(arguments.text("move")));
-    placement.rotate(Eigen::AngleAxisf(float(degrees * M_PI / 180), Eigen::Vector3f(placement.linear().transpose() * Eigen::Vector3f::UnitY()).normalized()));
     item->placement = placement.matrix();
     finishTask(arguments.has("burn") ? composition.burn(item) : composition.task(Composition::Action::saveAll));
     show(*composition.project);
+}
+
+void takeOut(const Arguments& arguments) {
+    const auto project = openProject(arguments.words[0]);
+    project->loadScene();
+    const ScanReference scan = *findItem(*project, arguments.words[1])->scanRef;
+    orThrow(project->takeOut(scan));
+    show(*project);
 }
 
 void align(const Arguments& arguments) {
@@ -149,8 +178,9 @@ extern const Command addCommand{"add", "PROJECT [SCAN…]", "adds scans to a pro
                                 {{"reference", "FILE.ply", "a cloud of points; replaces an earlier one"}}, add};
 extern const Command placeCommand{"place", "PROJECT SCAN", "moves a scan within its project",
                                   {{"move", "X,Y,Z", "by metres; y is up"},
-                                   {"turn", "DEGREES", "to the left around the scan's own upright axis"},
+                                   {"turn", "DEGREES", "to the left around the upright axis through its middle"},
                                    {"burn", "", "writes the new place into the scan's files"}}, place};
+extern const Command removeCommand{"remove", "PROJECT SCAN", "takes a scan out of a project and keeps it in the library", {}, takeOut};
 extern const Command alignCommand{"align", "PROJECT [SCAN]", "lays a scan on the project's reference by their surfaces and colours",
                                   {{"to", "SCAN", "on another scan instead"},
                                    {"initial", "", "the alignment scan, by which later captures find their places"}}, align};

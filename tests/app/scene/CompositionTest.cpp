@@ -2,6 +2,7 @@
 
 #include "app/recording/SessionDriver.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/EditedModel.h"
 #include "app/storage/ScanCloud.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/PlyFile.h"
@@ -27,7 +28,7 @@ Matrix4f displaced(float degrees, const Vector3f& by) { return (Eigen::Translati
 
 std::string titlesOf(const Composition& composition) {
     std::string titles;
-    for (const auto& entry : composition.actions()) titles += std::string(entry.title) + "\n";
+    for (const auto& entry : composition.actions()()) titles += std::string(entry.title) + "\n";
     return titles;
 }
 
@@ -65,16 +66,55 @@ TEST_F(Compositions, TheMenuFitsTheSelection) {
 
 TEST_F(Compositions, AScanThatAnotherProgramBurntIsNotMovedTwice) {
     const auto scan = saveSmallScan("a");
-    scan->scanInfo->userTransform = displaced(0, {1, 0, 0});
-    ASSERT_TRUE(scan->saveScanInfo() && project->addScan(*scan));
+    const Matrix4f place = displaced(30, {1, 2, 0});
+    ASSERT_TRUE(project->addScan(*scan, place));
     Composition open(project), other(*Project::init(project->url));
-    const SceneItemPtr item = itemOf(open, *scan);
     ASSERT_TRUE(perform(*other.burn(itemOf(other, *scan))));
+    EXPECT_TRUE(perform(*open.burn(itemOf(open, *scan))));
+    EXPECT_TRUE(Scan::init(scan->url)->scanInfo->transformToWorldMap.isApprox(place, 1e-5f));
+}
 
-    EXPECT_FALSE(perform(*open.burn(item)));
-    item->placement = displaced(0, {1, 2, 0});
-    EXPECT_FALSE(perform(*open.task(Composition::Action::saveAll)));
-    EXPECT_TRUE(Scan::init(scan->url)->scanInfo->userTransform->isIdentity(1e-5f));
+// Whatever happens to a scan in one project or by itself, it shows in the same place in another.
+TEST_F(Compositions, EachProjectHasItsOwnPlaces) {
+    const auto scan = saveRoomScan("a");
+    ASSERT_TRUE(project->addScan(*scan));
+    const auto corner = [&](const std::shared_ptr<Project>& shown) {
+        const auto now = Scan::init(scan->url);
+        Composition composition(*Project::init(shown->url));
+        SimpleObjMesh mesh;
+        EXPECT_TRUE(simple_obj_load(now->meshURL()->c_str(), mesh));
+        return Vector3f((itemOf(composition, *scan)->sceneFromFile(now->hasTexturedModel()) * Vector3f(mesh.positions.data()).homogeneous()).head<3>());
+    };
+    const Vector3f before = corner(project);
+    const auto other = *Project::init(*project->duplicate());
+    const auto move = [&](const Matrix4f& by, bool burn) {
+        Composition composition(*Project::init(other->url));
+        const SceneItemPtr item = itemOf(composition, *scan);
+        item->placement = by * item->placement;
+        ASSERT_TRUE(perform(burn ? *composition.burn(item) : *composition.task(Composition::Action::saveAll)));
+    };
+    const auto edit = [&](const Matrix4f& by) {
+        const auto now = Scan::init(scan->url);
+        auto model = EditedModel::open(*now);
+        ASSERT_TRUE(model) << model.reason();
+        ASSERT_TRUE(model->moved(by).save(*now));
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"placed", [&] { move(displaced(40, {5, 0, 1}), false); }},
+        {"burnt", [&] { move(displaced(0, {0, 1, 0}), true); }},
+        {"edited", [&] { fs::copy_file(scan->url / "export.obj", scan->url / "textured_output.obj"); ASSERT_TRUE(writeFile(scan->url / "textured_output.jpg", "picture")); edit(displaced(70, {0, 2, 3})); }},
+        {"levelled", [&] { ASSERT_TRUE(Scan::init(scan->url)->applyTransform(displaced(-25, {2, 0, 0}))); }},
+        {"burnt after an edit", [&] { move(displaced(10, {-3, 0, 0}), true); }},
+        {"without texture", [&] { ASSERT_TRUE(Scan::init(scan->url)->deleteTexturedMesh()); }},
+    };
+    Vector3f there = before;
+    for (const auto& [name, step] : steps) {
+        step();
+        EXPECT_LT((corner(project) - before).norm(), 1e-3f) << name;
+        if (std::string(name) == "burnt") there = corner(other);
+        if (std::string(name) == "levelled") { EXPECT_LT((corner(other) - there).norm(), 1e-3f); }
+    }
+    EXPECT_GT((corner(other) - before).norm(), 1.f);
 }
 
 TEST_F(Compositions, PlacesLastOnceSavedAndBurningKeepsThePicture) {
@@ -101,7 +141,7 @@ TEST_F(Compositions, PlacesLastOnceSavedAndBurningKeepsThePicture) {
     const SceneItemPtr item = itemOf(composition, *scan);
     EXPECT_TRUE(item->placement.isApprox(place));
     ASSERT_TRUE(perform(*composition.burn(item)));
-    EXPECT_TRUE(item->placement.isIdentity(1e-6f));
+    EXPECT_TRUE(item->sceneFromFile().isIdentity(1e-5f));
     EXPECT_FALSE(composition.hasUnsavedPlacements());
     const auto after = corners(Scan::init(scan->url)->scanInfo->userTransform.value_or(Matrix4f::Identity()));
     for (size_t i = 0; i < before.size(); ++i) EXPECT_LT((before[i] - after[i]).norm(), 1e-4f);
@@ -167,18 +207,17 @@ TEST_F(Compositions, CapturesLieInTheirTruePlace) {
     const SceneItemPtr alignment = composition.alignmentItem();
     const auto scan = project->initialAlignmentScan();
     ASSERT_TRUE(alignment && scan);
-    const Matrix4f placeFromScan = ar::readWorldMap(scan->url / "world_map.arkit")->placeFromWorld * scan->scanInfo->transformToWorldMap.inverse();
-    alignment->placement = displaced(10, {0.3f, 0, 0}) * placeFromScan;
+    const Matrix4f placeFromSession = ar::readWorldMap(scan->url / "world_map.arkit")->placeFromWorld;
+    alignment->placement = displaced(10, {0.3f, 0, 0}) * placeFromSession;
     ASSERT_TRUE(perform(*composition.task(Composition::Action::alignInitial)));
-    EXPECT_LT(error(*scan, alignment->placement), 0.01f);
-    EXPECT_LT((alignment->placement - placeFromScan).col(3).norm(), 0.01f);
+    EXPECT_LT(error(*scan, alignment->sceneFromFile()), 0.01f);
 
     capture(capture::AppCaptureMode::augmentReferenceScan, 1);
     composition.addCapturedAlignedScan(screen.saved);
     performAll();
     const SceneItemPtr added = itemOf(composition, *screen.saved);
     ASSERT_TRUE(added);
-    EXPECT_TRUE(added->placement.isIdentity(1e-5f));   // burnt in
-    EXPECT_LT(error(*screen.saved, added->placement), 0.01f);
+    EXPECT_TRUE(added->sceneFromFile().isIdentity(1e-4f));   // burnt in
+    EXPECT_LT(error(*screen.saved, added->sceneFromFile()), 0.01f);
     EXPECT_EQ((*Project::init(project->url))->mobileCaptureReferences().size(), 1u);
 }
