@@ -1,6 +1,7 @@
 #include "app/export/ScanSnapshot.h"
 
 #include "app/storage/FileExchange.h"
+#include "core/base/Fence.h"
 
 namespace fs = std::filesystem;
 
@@ -20,7 +21,12 @@ Result<ScanSnapshot> ScanSnapshot::take(const Scan& scan, What what, const fs::p
     takeSnapshot(scan.url, still, names);
     auto opened = Scan::init(still);
     if (!opened) return Failure{"No valid model found"};
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(still))
+        if (entry.is_symlink())
+            if (auto stays = staysInFence(entry.path()); !stays) return stays.failure();
     return ScanSnapshot(std::move(folder), std::move(opened));
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't read \"" + scan.url.string() + "\": " + error.code().message()};
+} catch (const std::runtime_error& error) {
+    return Failure{error.what()};
 }

@@ -28,7 +28,7 @@ std::optional<ar::FrameContent::Depth> readDepth(const fs::path& scan, int64_t i
     if (!stored) return {};
     ar::FrameContent::Depth depth{PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), {}};
     for (size_t i = 0; i < stored->data.size(); ++i) depth.metres.data[i] = float(stored->data[i]) / 1000;
-    if (auto levels = readImage(scan / frameFileName("conf", index, "png"), 1); levels && levels->data.size() == stored->data.size()) depth.confidence = std::move(*levels);
+    if (auto levels = readImage(scan / frameFileName("conf", index, "png"), 1, 1, limits::depthPixels); levels && levels->data.size() == stored->data.size()) depth.confidence = std::move(*levels);
     return depth;
 }
 

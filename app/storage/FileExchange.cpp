@@ -1,6 +1,7 @@
 #include "app/storage/FileExchange.h"
 
 #include "app/storage/FolderCopy.h"
+#include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 
@@ -17,15 +18,17 @@ constexpr const char* journalName = ".replaced";
 bool present(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
 bool isFolder(const fs::path& path) { return fs::is_directory(fs::symlink_status(path)); }
 
-/// A scan may come from elsewhere: its journal reaches no file outside.
-bool staysInside(const fs::path& name) {
-    const fs::path plain = name.lexically_normal();
-    return !plain.empty() && plain.is_relative() && plain != "." && *plain.begin() != "..";
+/// Where a name stands that is to be renamed or deleted.
+fs::path placeOf(const fs::path& folder, const fs::path& name) {
+    auto place = inside(folder, name, LastPart::Itself);
+    if (!place) throw std::runtime_error(place.reason());
+    return *place;
 }
 
 /// May be killed and repeated at any point: what is back already is recognised by its place in "files" being empty.
 void takeBack(const fs::path& scan) {
     const fs::path journal = scan / journalName;
+    if (auto fenced = fence(scan); !fenced) throw std::runtime_error(fenced.reason());
     const TemporaryFolder bin(scan);
     const auto names = readFile(journal / "names");
     if (!names && present(journal / "names"))   // the earlier files wait until it can be read
@@ -34,8 +37,12 @@ void takeBack(const fs::path& scan) {
     int number = 0;
     for (std::string line; std::getline(lines, line); ++number) {
         const fs::path name = line.substr(std::min<size_t>(1, line.size()));
-        if (!staysInside(name)) continue;
-        const fs::path place = scan / name, earlier = journal / "files" / name;
+        const auto found = inside(scan, name, LastPart::Itself), kept = inside(scan, journalName / ("files" / name), LastPart::Itself);
+        if (!found || !kept) {   // the scan comes from elsewhere
+            logLine("An interrupted exchange names a file of others: " + (found ? kept : found).reason());
+            continue;
+        }
+        const fs::path &place = *found, &earlier = *kept;
         const bool returns = line[0] == '-';
         if (returns && !present(earlier)) continue;
         // A folder can't be renamed over, and what had no earlier file goes in one step.
@@ -48,7 +55,7 @@ void takeBack(const fs::path& scan) {
 void takeBackIfLeft(const fs::path& scan) {
     try {
         if (present(scan / journalName)) takeBack(scan);
-    } catch (const fs::filesystem_error& error) {   // perhaps a disk that can't be written
+    } catch (const std::runtime_error& error) {   // perhaps a disk that can't be written
         logLine("An interrupted exchange can't be taken back: " + std::string(error.what()));
     }
 }
@@ -75,14 +82,13 @@ void takeSnapshot(const fs::path& scan, const fs::path& to, const std::vector<st
     const ScanLock lock(scan, FolderLock::Shared);
     if (names.empty()) return copyFolder(scan, to, true);
     for (const std::string& name : names) {
-        std::error_code error;
-        if (fs::is_directory(scan / name)) {
+        const fs::path place = placeOf(scan, name);
+        if (isFolder(place)) {
             fs::create_directories(to / name);
-            copyFolder(scan / name, to / name, true);
-        } else if (fs::exists(scan / name)) {
+            copyFolder(place, to / name, true);
+        } else if (fs::exists(place)) {
             fs::create_directories((to / name).parent_path());
-            fs::create_hard_link(scan / name, to / name, error);
-            if (error) fs::copy_file(scan / name, to / name);
+            copyFile(place, to / name, true);
         }
     }
 }
@@ -96,7 +102,7 @@ void exchangeFiles(const fs::path& scan, const fs::path& work, const std::vector
     fs::create_directories(prepared / "files");
     std::string list;
     for (size_t i = 0; i < names.size(); ++i) {
-        const fs::path place = scan / names[i], earlier = prepared / "files" / names[i];
+        const fs::path place = placeOf(scan, names[i]), earlier = prepared / "files" / names[i];
         const bool there = present(place);
         if (there && i < made.size() && isFolder(place) != isFolder(work / names[i]))
             throw fs::filesystem_error("rename", place, std::make_error_code(isFolder(place) ? std::errc::is_a_directory : std::errc::not_a_directory));
@@ -112,13 +118,13 @@ void exchangeFiles(const fs::path& scan, const fs::path& work, const std::vector
     fs::rename(prepared, journal);
     try {
         for (size_t i = 0; i < names.size(); ++i) {
-            const fs::path place = scan / names[i], earlier = journal / "files" / names[i];
+            const fs::path place = placeOf(scan, names[i]), earlier = journal / "files" / names[i];
             if (present(place) && !present(earlier)) fs::rename(place, earlier);
             if (i < made.size()) fs::rename(work / names[i], place);
             else fs::remove(place);
         }
         fs::rename(journal, prepared);   // from here on the new files hold
-    } catch (const fs::filesystem_error&) {
+    } catch (const std::runtime_error&) {
         takeBackIfLeft(scan);
         throw;
     }

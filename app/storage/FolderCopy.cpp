@@ -1,6 +1,7 @@
 #include "app/storage/FolderCopy.h"
 
 #include "app/storage/FileExchange.h"
+#include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -13,6 +14,12 @@
 
 namespace fs = std::filesystem;
 
+/// One within the folder leads to the same file of the copy. Others are copied as they are: nobody follows them.
+static void copyLink(const fs::path& from, const fs::path& name, const fs::path& to) {
+    const fs::path target = inside(from, name) ? fs::canonical(from / name).lexically_relative(fs::canonical((from / name).parent_path())) : fs::read_symlink(from / name);
+    fs::create_symlink(target, to / name);
+}
+
 void copyFolder(const fs::path& from, const fs::path& to, bool byLinks, const Job& job) {
     std::vector<fs::path> files;
     for (fs::recursive_directory_iterator entry(from), end; entry != end; ++entry) {
@@ -20,17 +27,15 @@ void copyFolder(const fs::path& from, const fs::path& to, bool byLinks, const Jo
             entry.disable_recursion_pending();
             continue;
         }
-        fs::path inside = entry->path().lexically_relative(from);
-        if (entry->is_symlink()) fs::copy_symlink(entry->path(), to / inside);
-        else if (entry->is_directory()) fs::create_directory(to / inside);
-        else files.push_back(inside);
+        const fs::path name = entry->path().lexically_relative(from);
+        if (entry->is_symlink()) copyLink(from, name, to);
+        else if (entry->is_directory()) fs::create_directory(to / name);
+        else if (entry->is_regular_file()) files.push_back(name);   // pipes and devices hold nothing
     }
     std::atomic<size_t> done = 0;
     parallelFor(files.size(), [&](size_t i) {
         if (!job.report(float(done++) / float(files.size()))) return;
-        std::error_code error = std::make_error_code(std::errc::not_supported);
-        if (byLinks) fs::create_hard_link(from / files[i], to / files[i], error);
-        if (error) fs::copy_file(from / files[i], to / files[i]);
+        copyFile(from / files[i], to / files[i], byLinks);
     }, 8);
 }
 
@@ -71,6 +76,8 @@ Result<fs::path> duplicateFolder(const fs::path& from, const std::function<void(
     } catch (const fs::filesystem_error& error) {
         logLine("\nError\n");
         return Failure{"Can't copy \"" + from.filename().string() + "\": " + error.code().message()};
+    } catch (const std::runtime_error& error) {
+        return Failure{"Can't copy \"" + from.filename().string() + "\": " + error.what()};
     }
 }
 

@@ -8,7 +8,7 @@
 std::filesystem::path journalFile(const std::filesystem::path& scanFolder) { return scanFolder / journalFolder / "journal"; }
 
 JournalState journalState(const std::filesystem::path& scanFolder) {
-    const int file = ::open(journalFile(scanFolder).c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = ::open(journalFile(scanFolder).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (file < 0) return JournalState::None;
     const bool free = lockJournal(file);
     ::close(file);

@@ -6,6 +6,7 @@
 #include "app/storage/RecordMerge.h"
 #include "app/storage/Scan.h"
 #include "app/storage/ScanRun.h"
+#include "core/base/Fence.h"
 #include "core/base/FileName.h"
 #include "core/base/Json.h"
 #include "core/base/Uuid.h"
@@ -121,6 +122,8 @@ Result<std::shared_ptr<Project>> Project::init(const fs::path& existing) {
     std::error_code error;
     fs::path folder = fs::absolute(existing, error).lexically_normal();
     if (!folder.has_filename()) folder = folder.parent_path();
+    if (present(folder / recordName))
+        if (auto fenced = fence(folder); !fenced) return fenced.failure();
     auto document = readJson(folder / recordName);
     if (!document) return document.failure();
     auto info = projectInfoFromJson(*document, folder);
@@ -156,7 +159,13 @@ std::vector<std::shared_ptr<Project>> Project::loadAllProjects(std::vector<std::
     std::vector<std::shared_ptr<Project>> projects(folders->size());
     std::vector<std::string> reasons(folders->size());
     parallelFor(projects.size(), [&](size_t i) {
-        if (auto project = init((*folders)[i])) projects[i] = std::move(*project);
+        Result<std::shared_ptr<Project>> project = Failure{};
+        try {
+            project = init((*folders)[i]);
+        } catch (const std::exception& error) {
+            project = Failure{"\"" + (*folders)[i].string() + "\": " + error.what()};
+        }
+        if (project) projects[i] = std::move(*project);
         else reasons[i] = "A project can't be opened: " + project.reason();
     }, 8);
     std::erase(projects, nullptr);
@@ -220,6 +229,8 @@ Result<void> Project::saveWith(const fs::path& made) try {
     return {};
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't save the project: " + error.code().message()};
+} catch (const std::runtime_error& error) {
+    return Failure{"Can't save the project: " + std::string(error.what())};
 }
 
 void Project::loadScene() {
@@ -260,7 +271,8 @@ Result<fs::path> Project::duplicate(const Job& job) const {
         for (const fs::directory_entry& entry : fs::directory_iterator(url)) {
             const std::string name = entry.path().filename();
             if (name[0] == '.') continue;
-            if (!entry.is_directory()) files.push_back(name);
+            if (entry.is_symlink()) fs::copy_symlink(entry.path(), now / name);
+            else if (!entry.is_directory()) files.push_back(name);
             else if (journalState(entry.path()) == JournalState::None) {   // a recording remains where it is finished
                 fs::create_directory(now / name);
                 takeSnapshot(entry.path(), now / name);

@@ -6,6 +6,7 @@
 #include "app/storage/JournalState.h"
 #include "app/storage/RecordMerge.h"
 #include "core/base/CharacterText.h"
+#include "core/base/Fence.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
@@ -80,6 +81,10 @@ std::string coordinateText(double value) {
 std::shared_ptr<Scan> Scan::init(const fs::path& path) {
     settleExchange(path);
     if (!firstPresent(path, {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"}) && !present(journalFile(path))) return nullptr;
+    if (auto fenced = fence(path); !fenced) {
+        logLine(fenced.reason());
+        return nullptr;
+    }
     Date created = fileDate(path, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
     std::error_code error;
     fs::path folder = fs::absolute(path, error).lexically_normal();
@@ -111,6 +116,7 @@ std::shared_ptr<Scan> Scan::create(const fs::path& parent, const fs::path& exact
         return nullptr;
     }
     std::shared_ptr<Scan> scan(new Scan(fs::absolute(folder).lexically_normal(), std::chrono::system_clock::now()));
+    if (!fence(scan->url)) return nullptr;
     scan->scanInfo.emplace();
     // What others write from now on, such as a title, stays; an earlier record is replaced.
     if (!present(scan->url / recordName)) scan->lastRecord_ = toJson(*scan->scanInfo).dump();
@@ -125,7 +131,13 @@ std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
     }
     removeAbandoned(documentsFolder());
     std::vector<std::shared_ptr<Scan>> scans(folders->size());
-    parallelFor(scans.size(), [&](size_t i) { scans[i] = init((*folders)[i]); }, 8);
+    parallelFor(scans.size(), [&](size_t i) {
+        try {
+            scans[i] = init((*folders)[i]);
+        } catch (const std::exception& error) {
+            logLine("\"" + (*folders)[i].string() + "\" can't be opened: " + error.what());
+        }
+    }, 8);
     std::erase(scans, nullptr);
     return scans;
 }

@@ -57,4 +57,6 @@ Result<fs::path> cloudForAligning(const Scan& scan, const Job& job) try {
     return cloud;
 } catch (const fs::filesystem_error& error) {
     return Failure{"Can't make the points of \"" + scan.url.string() + "\": " + error.code().message()};
+} catch (const std::runtime_error& error) {
+    return Failure{"Can't make the points of \"" + scan.url.string() + "\": " + error.what()};
 }

@@ -20,7 +20,7 @@ struct ScanRun::Lock {
 
     explicit Lock(const fs::path& folder) : path(folder / ".processing") {
         for (;;) {
-            file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+            file = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0644);
             if (file < 0) return;
             if (flock(file, LOCK_EX | LOCK_NB) != 0) {
                 busy = errno == EWOULDBLOCK;
@@ -59,8 +59,9 @@ Result<ScanRun> ScanRun::begin(const Scan& scan) {
     }
 }
 
-static Failure notInPlace(const fs::filesystem_error& error) {
-    return {"The result can't be put in place: " + error.code().message()};
+static Failure notInPlace(const std::exception& error) {
+    const auto* fromSystem = dynamic_cast<const fs::filesystem_error*>(&error);
+    return {"The result can't be put in place: " + (fromSystem ? fromSystem->code().message() : error.what())};
 }
 
 Result<void> ScanRun::finish(Scan& scan, const std::vector<std::string>& made, const std::vector<std::string>& outdated,
@@ -82,7 +83,7 @@ Result<void> ScanRun::finish(Scan& scan, const std::vector<std::string>& made, c
         exchangeFiles(scan_, folder(), withRecord, outdated);
         scan.lastRecord_ = std::move(*record);
         return {};
-    } catch (const fs::filesystem_error& error) {
+    } catch (const std::runtime_error& error) {
         scan.scanInfo = before;
         return notInPlace(error);
     }
@@ -93,6 +94,6 @@ Result<void> ScanRun::finish(const std::vector<std::string>& made, const std::ve
     const ScanLock lock(scan_);
     exchangeFiles(scan_, folder(), made, outdated);
     return {};
-} catch (const fs::filesystem_error& error) {
+} catch (const std::runtime_error& error) {
     return notInPlace(error);
 }

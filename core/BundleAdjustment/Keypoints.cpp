@@ -56,7 +56,7 @@ KeypointData detect_keypoints(int frameIndex, const FrameData& frame, Pixels8& p
     if (!depth) return logLine("Left out a frame: " + depth.reason()), KeypointData();
     Pixels8 confidence;
     if (!frame.confidencePath.empty())
-        if (auto read = readImage(frame.confidencePath, 1); read && read->width == depth->width && read->height == depth->height) confidence = std::move(*read);
+        if (auto read = readImage(frame.confidencePath, 1, 1, limits::depthPixels); read && read->width == depth->width && read->height == depth->height) confidence = std::move(*read);
     if (confidence.empty()) logLine("NO CONF");
     const float u = float(depth->width) / float(photograph.width), v = float(depth->height) / float(photograph.height);
 

@@ -25,9 +25,6 @@ FusionSetupArgs fusionSetup(const DepthFrame& first, ImageSize image, float voxe
 
 Result<DepthFrame> load_depth_image(const FrameData& frame, int minConfidence, bool hasOffset) {
     constexpr float farthest = 6;  // metres
-    constexpr int64_t mostPixels = 1 << 24;   // many are read together
-    if (const auto size = readImageSize(frame.depthPath); size && int64_t(size->width) * size->height > mostPixels)
-        return Failure{"\"" + frame.depthPath + "\" is too large for a depth image"};
     auto read = readDepthFrame(frame, minConfidence, hasOffset);
     if (read)
         for (float& depth : read->depth.data)

@@ -63,7 +63,7 @@ Result<nlohmann::json> parseJson(std::string_view text) {
 }
 
 Result<nlohmann::json> readJson(const std::filesystem::path& path) {
-    auto text = readFile(path);
+    auto text = readFile(path, limits::recordBytes);
     if (!text) return text.failure();
     auto document = parseJson(*text);
     if (!document) return Failure{"\"" + path.string() + "\" is damaged: " + document.reason()};

@@ -1,5 +1,7 @@
 #include "core/base/OutputFile.h"
 
+#include "core/base/Fence.h"
+
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -39,6 +41,20 @@ std::string because(const char* what, const fs::path& path) {
     return std::string(what) + " \"" + visible(path) + "\": " + std::strerror(error);
 }
 
+/// An archive of a few bytes can hold a file of terabytes without content.
+bool isMostlyEmpty(int file, off_t size) {
+    off_t empty = 0;
+    for (off_t at = 0; size > off_t(limits::emptyBytes) && at < size && at >= 0 && empty <= off_t(limits::emptyBytes);) {
+        off_t content = lseek(file, at, SEEK_DATA);
+        if (content < 0 && errno != ENXIO) break;   // a file system that doesn't tell
+        if (content < 0) content = size;
+        empty += content - at;
+        at = lseek(file, content, SEEK_HOLE);
+    }
+    lseek(file, 0, SEEK_SET);
+    return empty > off_t(limits::emptyBytes);
+}
+
 bool writeAll(int file, const char* bytes, size_t size, off_t position) {
     while (size) {
         ssize_t written = pwrite(file, bytes, size, position);
@@ -51,6 +67,10 @@ bool writeAll(int file, const char* bytes, size_t size, off_t position) {
 }
 
 OutputFile::OutputFile(fs::path path) : path_(std::move(path)), temporary_(path_.parent_path() / hiddenName()) {
+    if (auto stays = staysInFence(path_, LastPart::Itself); !stays) {
+        reason_ = stays.reason();
+        return;
+    }
     file_ = ::open(temporary_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
     if (file_ < 0) fail("Can't write");
 }
@@ -110,6 +130,7 @@ Result<void> OutputFile::commit() {
 }
 
 Result<void> writeWhereNamed(const fs::path& named, const std::function<Result<void>(const fs::path& path)>& write) {
+    if (auto stays = staysInFence(named); !stays) return stays;
     struct stat there {};
     if (::stat(named.c_str(), &there) != 0 || S_ISREG(there.st_mode) || S_ISDIR(there.st_mode)) {
         fs::path target = named;
@@ -145,6 +166,15 @@ Result<void> writeFile(const fs::path& path, std::string_view bytes) {
     return file.commit();
 }
 
+void copyFile(const fs::path& from, const fs::path& to, bool byLink) {
+    const auto held = InputFile::hold(from);
+    if (!held) throw std::runtime_error(held.reason());
+    if (byLink && ::linkat(AT_FDCWD, held->name().c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0) return;
+    const auto file = InputFile::open(from);
+    if (!file) throw std::runtime_error(file.reason());
+    fs::copy_file(file->name(), to);
+}
+
 bool tellsOfFullDisk(std::string_view reason) {
     return reason.ends_with(std::strerror(ENOSPC)) || reason.ends_with(std::strerror(EDQUOT));
 }
@@ -163,27 +193,22 @@ bool syncFile(const fs::path& path) {
     return ::close(file) == 0 && safe;
 }
 
-Result<std::string> readFile(const fs::path& path) {
-    int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return Failure{because("Can't read", path)};
+Result<std::string> readFile(const fs::path& path, uint64_t most) {
+    const auto file = InputFile::open(path);
+    if (!file) return file.failure();
+    if (file->size() > most) return Failure{"\"" + visible(path) + "\" is too large"};
     std::string bytes;
-    struct stat info {};
-    if (fstat(file, &info) == 0 && S_ISREG(info.st_mode)) bytes.reserve(size_t(info.st_size) + 1);
+    bytes.reserve(size_t(file->size()) + 1);
     for (;;) {
         size_t before = bytes.size();
         bytes.resize(std::max(bytes.capacity(), before + 65536));
-        ssize_t count = ::read(file, bytes.data() + before, bytes.size() - before);
+        ssize_t count = ::read(file->file_, bytes.data() + before, bytes.size() - before);
         bytes.resize(before + size_t(std::max<ssize_t>(count, 0)));
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) {
-            Failure failure{because("Can't read", path)};
-            ::close(file);
-            return failure;
-        }
-        if (count == 0) break;
+        if (count < 0) return Failure{because("Can't read", path)};
+        if (count == 0) return bytes;
+        if (bytes.size() > most) return Failure{"\"" + visible(path) + "\" is too large"};   // it grows
     }
-    ::close(file);
-    return bytes;
 }
 
 bool isWorkingFile(const fs::path& path) {
@@ -208,6 +233,7 @@ void removeAbandoned(const fs::path& folder) {
 
 TemporaryFolder::TemporaryFolder(const fs::path& neighbour) {
     path_ = neighbour.empty() ? fs::temp_directory_path() / ("orvalis" + hiddenName()) : neighbour / hiddenName();
+    if (auto stays = staysInFence(path_, LastPart::Itself); !stays) throw std::runtime_error(stays.reason());
     fs::create_directory(path_);
 }
 
@@ -216,14 +242,26 @@ TemporaryFolder::~TemporaryFolder() {
     fs::remove_all(path_, ignored);
 }
 
-Result<InputFile> InputFile::open(const fs::path& path) {
-    int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return Failure{because("Can't read", path)};
+Result<InputFile> InputFile::hold(const fs::path& path) {
+    InputFile held(::open(path.c_str(), O_PATH | O_CLOEXEC), 0);
+    if (held.file_ < 0) return Failure{because("Can't read", path)};
+    if (auto stays = staysInFence(path, held.file_); !stays) return stays.failure();
     struct stat info {};
-    if (fstat(file, &info) == 0 && S_ISREG(info.st_mode)) return InputFile(file, uint64_t(info.st_size));
-    ::close(file);
-    return Failure{"\"" + path.string() + "\" is not a file"};
+    if (fstat(held.file_, &info) != 0 || !S_ISREG(info.st_mode)) return Failure{"\"" + visible(path) + "\" is not a file"};
+    held.size_ = uint64_t(info.st_size);
+    return held;
 }
+
+Result<InputFile> InputFile::open(const fs::path& path) {
+    const auto held = hold(path);
+    if (!held) return held.failure();
+    InputFile file(::open(held->name().c_str(), O_RDONLY | O_CLOEXEC), held->size());
+    if (file.file_ < 0) return Failure{because("Can't read", path)};
+    if (isMostlyEmpty(file.file_, off_t(file.size()))) return Failure{"\"" + visible(path) + "\" has hardly any content for its size"};
+    return file;
+}
+
+std::string InputFile::name() const { return "/proc/self/fd/" + std::to_string(file_); }
 
 InputFile::~InputFile() {
     if (file_ >= 0) ::close(file_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Limits.h"
 #include "core/base/Result.h"
 
 #include <cstdint>
@@ -72,8 +73,8 @@ void syncToDisk(const std::filesystem::path& folder);
 /// The same for one file alone, which takes milliseconds.
 bool syncFile(const std::filesystem::path& path);
 
-/// Reads a whole file.
-Result<std::string> readFile(const std::filesystem::path& path);
+/// Reads a whole file. Like all that reads here it takes plain files only, and from a scan's folder nothing that leads out.
+Result<std::string> readFile(const std::filesystem::path& path, uint64_t most = limits::wholeFileBytes);
 
 /// A file read in pieces, from any thread. For large files that are read once or twice from end to end
 /// this is several times faster than a mapping, which pays for every page that it touches.
@@ -89,10 +90,19 @@ public:
 
 private:
     friend class MappedFile;
+    friend Result<std::string> readFile(const std::filesystem::path&, uint64_t);
+    friend void copyFile(const std::filesystem::path&, const std::filesystem::path&, bool);
     InputFile(int file, uint64_t size) : file_(file), size_(size) {}
+    /// Only holds the file: nobody notices, and nobody can put another in its place before it is opened by `name`.
+    static Result<InputFile> hold(const std::filesystem::path& path);
+    std::string name() const;
     int file_;
     uint64_t size_;
 };
+
+/// Copies a file to where none is. With `byLink` it gets a second name where the disk allows that, which takes neither time
+/// nor space. Throws std::filesystem::filesystem_error, and std::runtime_error with a sentence for what isn't to be read.
+void copyFile(const std::filesystem::path& from, const std::filesystem::path& to, bool byLink = false);
 
 /// A folder of its own that vanishes with its owner: beside `neighbour` when given (to rename
 /// its files into place), else in the system's temporary folder.

@@ -16,8 +16,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-constexpr uint64_t mostPixels = uint64_t(1) << 30;
-
 Failure unreadable(const fs::path& path, const char* why) {
     return {"Can't read the image \"" + path.string() + "\": " + why};
 }
@@ -48,38 +46,49 @@ J_COLOR_SPACE jpegColours(int channels) {
     return channels == 1 ? JCS_GRAYSCALE : channels == 4 ? JCS_EXT_RGBA : JCS_RGB;
 }
 
-Result<Pixels8> decodeJpeg(std::string_view bytes, int channels, int reduce, const fs::path& path, bool sizeOnly) {
+struct JpegReader {
     jpeg_decompress_struct info;
     JpegErrors errors;
-    info.err = errors.install();
-    auto image = std::make_unique<Pixels8>();  // outlives the jump
-    if (setjmp(errors.back)) {
-        jpeg_destroy_decompress(&info);
-        return unreadable(path, errors.text);
+    JpegReader() {
+        info.err = errors.install();
+        jpeg_create_decompress(&info);
     }
-    jpeg_create_decompress(&info);
+    ~JpegReader() { jpeg_destroy_decompress(&info); }
+};
+
+Result<Pixels8> decodeJpeg(std::string_view bytes, int channels, int reduce, uint64_t mostPixels, const fs::path& path, bool sizeOnly) {
+    JpegReader reader;
+    auto image = std::make_unique<Pixels8>();  // outlives the jump
+    jpeg_decompress_struct& info = reader.info;
+    if (setjmp(reader.errors.back)) return unreadable(path, reader.errors.text);
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
     jpeg_read_header(&info, TRUE);
     image->width = int(info.image_width), image->height = int(info.image_height);
-    if (!sizeOnly) {
-        image->channels = channels ? channels : info.num_components == 1 ? 1 : 3;
-        info.out_color_space = jpegColours(image->channels);
-        info.scale_num = 1, info.scale_denom = unsigned(reduce);
-        jpeg_start_decompress(&info);
-        *image = Pixels8(int(info.output_width), int(info.output_height), image->channels);
-        while (info.output_scanline < info.output_height) {
-            JSAMPROW row = image->row(int(info.output_scanline));
-            jpeg_read_scanlines(&info, &row, 1);
-        }
-        // A truncated file is filled up with grey and only counted as a warning.
-        bool damaged = info.err->num_warnings > 0;
-        jpeg_finish_decompress(&info);
-        if (damaged) {
-            jpeg_destroy_decompress(&info);
-            return unreadable(path, "the file is damaged");
-        }
+    if (sizeOnly) return std::move(*image);
+    if (uint64_t(info.image_width) * info.image_height > mostPixels) return unreadable(path, "it is too large");
+    // What a file lacks would be filled up with grey, after a warning.
+    info.err->emit_message = [](j_common_ptr info, int level) {
+        if (level >= 0) return;
+        auto* self = reinterpret_cast<JpegErrors*>(info->err);
+        std::strcpy(self->text, "the file is damaged");
+        longjmp(self->back, 1);
+    };
+    if (info.err->num_warnings) return unreadable(path, "the file is damaged");
+    image->channels = channels ? channels : info.num_components == 1 ? 1 : 3;
+    info.out_color_space = jpegColours(image->channels);
+    info.scale_num = 1, info.scale_denom = unsigned(reduce);
+    info.mem->max_memory_to_use = 1L << 30;   // a progressive file keeps all of its picture there
+    jpeg_start_decompress(&info);
+    image->width = int(info.output_width), image->height = int(info.output_height);
+    // Memory is taken only as far as the file has pixels.
+    const size_t line = size_t(image->width) * image->channels, lines = size_t(image->height), atOnce = std::max<size_t>(1, (size_t(1) << 20) / line);
+    image->data.reserve(line * lines);
+    while (info.output_scanline < info.output_height) {
+        if (image->data.size() == line * info.output_scanline) image->data.resize(line * std::min(lines, info.output_scanline + atOnce));
+        JSAMPROW row = image->row(int(info.output_scanline));
+        jpeg_read_scanlines(&info, &row, 1);
     }
-    jpeg_destroy_decompress(&info);
+    jpeg_finish_decompress(&info);
     return std::move(*image);
 }
 
@@ -89,12 +98,14 @@ struct PngReader {
     ~PngReader() { png_image_free(&info); }
 };
 
-Result<Pixels8> decodePng(std::string_view bytes, int channels, const fs::path& path) {
+Result<Pixels8> decodePng(std::string_view bytes, int channels, uint64_t mostPixels, const fs::path& path) {
     PngReader png;
     if (!png_image_begin_read_from_memory(&png.info, bytes.data(), bytes.size())) return unreadable(path, png.info.message);
     if (uint64_t(png.info.width) * png.info.height > mostPixels) return unreadable(path, "it is too large");
     if (!channels) channels = png.info.format & PNG_FORMAT_FLAG_ALPHA ? 4 : png.info.format & PNG_FORMAT_FLAG_COLOR ? 3 : 1;
     png.info.format = channels == 1 ? PNG_FORMAT_GRAY : channels == 4 ? PNG_FORMAT_RGBA : PNG_FORMAT_RGB;
+    constexpr uint64_t mostPixelsInByte = 8 * 1032;   // of one bit each, packed as closely as the format can
+    if (uint64_t(png.info.width) * png.info.height / mostPixelsInByte > bytes.size()) return unreadable(path, "the file is cut short");
     Pixels8 image(int(png.info.width), int(png.info.height), channels);
     png_color background{255, 255, 255};
     if (!png_image_finish_read(&png.info, &background, image.data.data(), 0, nullptr)) return unreadable(path, png.info.message);
@@ -183,19 +194,21 @@ Result<ImageSize> readImageSize(const fs::path& path) {
             return unreadable(path, png.info.message);
         return ImageSize{int(png.info.width), int(png.info.height)};
     }
-    auto image = decodeJpeg(file->text(), 0, 1, path, true);
+    auto image = decodeJpeg(file->text(), 0, 1, 0, path, true);
     if (!image) return image.failure();
     return ImageSize{image->width, image->height};
 }
 
-Result<Pixels8> readImage(const fs::path& path, int channels, int reduce) {
+Result<Pixels8> readImage(const fs::path& path, int channels, int reduce, uint64_t mostPixels) try {
     auto file = MappedFile::open(path);
     if (!file) return file.failure();
-    if (!isPng(file->text())) return decodeJpeg(file->text(), channels, reduce, path, false);
-    auto image = decodePng(file->text(), channels, path);
+    if (!isPng(file->text())) return decodeJpeg(file->text(), channels, reduce, mostPixels, path, false);
+    auto image = decodePng(file->text(), channels, mostPixels, path);
     if (image && reduce > 1)
         return resized(*image, (image->width + reduce - 1) / reduce, (image->height + reduce - 1) / reduce);
     return image;
+} catch (const std::bad_alloc&) {
+    return unreadable(path, "there isn't enough memory");
 }
 
 Result<Pixels16> readImage16(const fs::path& path) {
@@ -221,7 +234,7 @@ Result<Pixels16> readImage16(const fs::path& path) {
     uint64_t width = png_get_image_width(png, info), height = png_get_image_height(png, info);
     if (png_get_bit_depth(png, info) != 16 || png_get_color_type(png, info) != PNG_COLOR_TYPE_GRAY)
         png_error(png, "it is not grey with 16 bits");
-    if (width * height > mostPixels) png_error(png, "it is too large");
+    if (width * height > limits::depthPixels) png_error(png, "it is too large");
     png_set_swap(png);
     int passes = png_set_interlace_handling(png);
     *image = Pixels16(int(width), int(height));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Limits.h"
 #include "core/base/Result.h"
 
 #include <cstddef>
@@ -39,8 +40,8 @@ Result<ImageSize> readImageSize(const std::filesystem::path& path);
 
 /// Reads a JPEG or PNG file as it is stored (EXIF orientation is not applied) into 8 bits a channel.
 /// `channels` 1, 3 or 4 converts; 0 keeps what the file has. For a JPEG, `reduce` 2, 4 or 8 decodes
-/// at that fraction of the size, which is much faster.
-Result<Pixels8> readImage(const std::filesystem::path& path, int channels = 3, int reduce = 1);
+/// at that fraction of the size, which is much faster. One of more than `mostPixels` is a failure.
+Result<Pixels8> readImage(const std::filesystem::path& path, int channels = 3, int reduce = 1, uint64_t mostPixels = limits::photographPixels);
 
 /// Reads a grey PNG of 16 bits, for instance a depth image. An 8-bit file is a failure.
 Result<Pixels16> readImage16(const std::filesystem::path& path);

@@ -194,7 +194,7 @@ Result<void> convert_mesh_to_cloud(const fs::path& obj, const fs::path& texture,
     Pixels8 image;
     std::error_code error;
     if (mesh.isTextured() && fs::exists(texture, error)) {
-        auto read = readImage(texture);
+        auto read = readImage(texture, 3, 1, limits::texturePixels);
         if (!read) return read.failure();
         image = std::move(*read);
     }

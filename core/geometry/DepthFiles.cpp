@@ -56,7 +56,7 @@ Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool hasOf
 
 void dropUncertain(Pixels16& depth, const FrameData& frame, int minConfidence) {
     if (minConfidence <= 0 || frame.confidencePath.empty()) return;
-    auto confidence = readImage(frame.confidencePath, 1);
+    auto confidence = readImage(frame.confidencePath, 1, 1, limits::depthPixels);
     if (!confidence || confidence->width != depth.width || confidence->height != depth.height)
         return logLine("Left out the confidence image \"" + frame.confidencePath + "\", which doesn't fit the depth");
     for (size_t i = 0; i < depth.data.size(); ++i)

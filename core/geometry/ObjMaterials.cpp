@@ -1,5 +1,6 @@
 #include "core/geometry/ObjMaterials.h"
 
+#include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 
@@ -53,14 +54,9 @@ void parse(std::string_view text, ObjText& content, std::unordered_map<std::stri
 }
 
 Result<fs::path> fileBeside(const fs::path& model, const std::string& name) {
-    const Failure outside{"The model names a file outside its folder: \"" + name + "\""};
-    const fs::path inside = fs::path(name).lexically_normal();
-    if (name.empty() || inside.is_absolute() || *inside.begin() == "..") return outside;
-    std::error_code error;
-    const fs::path folder = fs::canonical(fs::absolute(model).parent_path(), error), file = fs::canonical(folder / inside, error);
-    if (error) return Failure{"Can't read \"" + (model.parent_path() / inside).string() + "\": " + error.message()};
-    if (*file.lexically_relative(folder).begin() == "..") return outside;
-    if (!fs::is_regular_file(file, error)) return Failure{"\"" + file.string() + "\" is not a file"};
+    auto file = inside(fs::absolute(model).parent_path(), name);
+    if (!file) return Failure{"The model names a file outside its folder: \"" + name + "\""};
+    if (auto opened = InputFile::open(*file); !opened) return opened.failure();
     return file;
 }
 

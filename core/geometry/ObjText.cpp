@@ -51,6 +51,7 @@ struct Source {
             buffer.resize(before + size_t(std::min(count, size - start - before)));
             if (readAt(start + before, buffer.data() + before, buffer.size() - before) != buffer.size() - before)
                 throw std::runtime_error("The file can't be read to its end");
+            if (std::memchr(buffer.data() + before, 0, buffer.size() - before)) throw std::runtime_error("It isn't text");
             return buffer.size() > before;
         };
         buffer.clear();

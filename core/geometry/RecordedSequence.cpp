@@ -72,8 +72,6 @@ bool isRecordedSequence(const fs::path& folder) {
 }
 
 Result<std::vector<float>> read_float_matrix(const fs::path& path, int rows, int columns) {
-    std::error_code error;
-    if (fs::exists(path, error) && !fs::is_regular_file(path, error)) return Failure{"\"" + path.string() + "\" is not a file"};
     auto file = InputFile::open(path);
     if (!file) return file.failure();
     std::string text(std::min<uint64_t>(file->size(), 65536), ' ');   // enough for any matrix

@@ -32,15 +32,6 @@ std::map<std::string, std::string> parseIni(std::string_view text) {
     return values;
 }
 
-/// The same file under a second name, or a copy where the disk can't do that.
-Result<void> linkOrCopy(const system::path& from, const system::path& to) {
-    std::error_code failed;
-    system::create_hard_link(system::canonical(from, failed), to, failed);   // not a link to a link
-    if (!failed) return {};
-    auto bytes = readFile(from);
-    if (!bytes) return bytes.failure();
-    return writeFile(to, *bytes);
-}
 }
 
 namespace zol {
@@ -122,7 +113,7 @@ Result<size_t> make_scene(const std::string& scan_folder, const std::string& sce
         std::snprintf(name, sizeof name, "view_%04zu", i);
         const system::path view = system::path(scene_folder) / "views" / name;
         system::create_directories(view);
-        if (auto linked = linkOrCopy(frames[i].imagePath, view / "original.jpg"); !linked) return linked.failure();
+        copyFile(frames[i].imagePath, view / "original.jpg", true);
         const std::string record = system::path(frames[i].jsonPath).stem();
         if (auto written = writeFile(view / "meta.ini", "[view]\nid = " + std::to_string(i) + "\nname = " + record + "\n"); !written)
             return written.failure();

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace ar {
 namespace {
-constexpr int largestPhotograph = 16384, largestDepth = 4096;   // pixels a side
+constexpr int largestPhotograph = 16384;                        // pixels a side
 constexpr double betweenRecordings = 0.2, longestPause = 10;    // seconds
 constexpr double smoothInterval = 1.0 / 30;                     // seconds
 constexpr size_t seriousDamage = 5;                             // frames in a row
@@ -61,13 +61,12 @@ public:
     Result<void> load() {
         auto size = readImageSize(depth_);
         if (!size) return size.failure();
-        if (size->width > largestDepth || size->height > largestDepth) return Failure{"\"" + depth_.string() + "\" is no depth image"};
         auto stored = readImage16(depth_);
         if (!stored) return stored.failure();
         stored_ = {PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), Pixels8(stored->width, stored->height)};
         for (size_t i = 0; i < stored->data.size(); ++i) stored_.metres.data[i] = float(stored->data[i]) / 1000;
         if (auto levels = readImageSize(confidence_); levels && *levels == *size)
-            if (auto confidence = readImage(confidence_, 1)) stored_.confidence = std::move(*confidence);
+            if (auto confidence = readImage(confidence_, 1, 1, limits::depthPixels)) stored_.confidence = std::move(*confidence);
         return {};
     }
     std::optional<Depth> depth(const DepthReading& reading) const override {

@@ -170,7 +170,7 @@ Result<TexturePtr> readTexture(const std::filesystem::path& path, int most) {
     int reduce = 1;
     if (const auto size = readImageSize(path))
         while (reduce < 8 && std::max(size->width, size->height) / reduce > most) reduce *= 2;
-    auto image = readImage(path, 4, reduce);
+    auto image = readImage(path, 4, reduce, limits::texturePixels);
     if (!image) return image.failure();
     return std::make_shared<const Texture>(std::move(*image));
 }

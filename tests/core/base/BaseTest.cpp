@@ -73,9 +73,12 @@ TEST(OutputFile, UserNamesLinksDevicesAndPipes) {
     EXPECT_EQ(readFile(folder.path() / "new").value(), "text");
     EXPECT_TRUE(fs::is_symlink(link) && fs::is_symlink(dangling));
 
-    std::thread reader([&] { EXPECT_EQ(readFile(pipe).value(), "text"); });
+    EXPECT_FALSE(readFile(pipe));   // without waiting for a writer
+    std::string piped;
+    std::thread reader([&] { std::getline(std::ifstream(pipe), piped); });
     EXPECT_TRUE(writeWhereNamed(pipe, write));
     reader.join();
+    EXPECT_EQ(piped, "text");
     EXPECT_TRUE(fs::is_fifo(pipe));
     EXPECT_TRUE(writeWhereNamed("/dev/null", write));
     EXPECT_TRUE(fs::is_character_file("/dev/null"));
