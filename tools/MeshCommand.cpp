@@ -32,7 +32,7 @@ void runOnMesh(const Arguments& arguments, const std::string& title, const MeshF
     } else {
         if (!output.empty()) throw UsageError("--out is for OBJ files; a scan keeps the result itself");
         auto scan = openScan(word);
-        if (scan->hasTexturedModel() && !arguments.has("drop-texture"))
+        if (scan->hasTextureFiles() && !arguments.has("drop-texture"))
             throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
         auto edited = editMesh(*scan, work, true, job);
         if (!edited) throw CommandError(edited.reason());

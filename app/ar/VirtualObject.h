@@ -47,8 +47,7 @@ public:
     const std::shared_ptr<Scan> scan;
     const std::filesystem::path referenceURL;   ///< the file of its model
 
-    explicit ScanVirtualObject(std::shared_ptr<Scan> scan) : ScanVirtualObject(scan, scan->url / "textured_output.obj") {}
-    ScanVirtualObject(std::shared_ptr<Scan> scan, std::filesystem::path model) : scan(std::move(scan)), referenceURL(std::move(model)) {}
+    explicit ScanVirtualObject(const std::shared_ptr<Scan>& scan) : scan(scan), referenceURL(scan->meshURL().value_or(scan->url / "export.obj")) {}
 
     /// One for each favourite, not loaded, the newest first.
     static std::vector<std::shared_ptr<ScanVirtualObject>> availableObjects();

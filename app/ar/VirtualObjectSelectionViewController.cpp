@@ -3,7 +3,7 @@
 #include "app/shell/CellText.h"
 
 VirtualObjectSelectionViewController::ObjectPtr VirtualObjectSelectionViewController::freshCopy(const ScanVirtualObject& offered) {
-    return std::make_shared<ScanVirtualObject>(offered.scan, offered.referenceURL);
+    return std::make_shared<ScanVirtualObject>(offered.scan);
 }
 
 VirtualObjectSelectionViewController::VirtualObjectSelectionViewController(std::vector<ObjectPtr> virtualObjects, std::function<void(const ObjectPtr&)> objectPicked)

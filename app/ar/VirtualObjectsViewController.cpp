@@ -32,7 +32,7 @@ VirtualObjectsViewController::VirtualObjectsViewController(const capture::Sensor
 }
 
 VirtualObjectsViewController::VirtualObjectsViewController(const std::shared_ptr<Scan>& scan, const capture::Sensor& sensor)
-    : availableObjects_{std::make_shared<ScanVirtualObject>(scan, scan->meshURL().value_or(scan->url / "export.obj"))}, alone_(true), sensor_(sensor) {
+    : availableObjects_{std::make_shared<ScanVirtualObject>(scan)}, alone_(true), sensor_(sensor) {
     sceneView.scene->root->addChild(focusSquare);
     status_.restartExperienceHandler = [this] { restartSession(); };
 }

@@ -3,6 +3,7 @@
 #include "core/base/OutputFile.h"
 #include "core/exporters/Collada.h"
 #include "core/exporters/MeshToCloud.h"
+#include "core/exporters/Model.h"
 #include "core/exporters/ModelUtils.h"
 #include "core/exporters/Stl.h"
 #include "core/exporters/fbx/FBXDocument.h"
@@ -17,7 +18,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-constexpr const char* notTextured = "Model has not been textured yet";
 constexpr const char* noModel = "No valid model found";
 constexpr const char *model = "textured_output.obj", *picture = "textured_output.jpg", *library = "textured_output.mtl";
 
@@ -38,7 +38,7 @@ Result<fs::path> textureBeside(const Scan& scan, const ExportTarget& target) {
     return target.file("jpg");
 }
 
-/// Copies an OBJ file. Its materials come from `materials`; without that, the lines that name some stay out.
+/// Copies an OBJ file, whose materials come from `materials` then.
 Result<void> copyObj(const fs::path& from, const fs::path& to, const std::string& materials, const Job& job) {
     auto source = MappedFile::open(from);
     if (!source) return source.failure();
@@ -55,11 +55,10 @@ Result<void> copyObj(const fs::path& from, const fs::path& to, const std::string
     };
     for (size_t at = text.find("mtl"); at != text.npos; at = text.find("mtl", at)) {
         const size_t line = text.rfind('\n', at) + 1, word = text.find_first_not_of(" \t", line);
-        const bool names = text.substr(word).starts_with("mtllib"), uses = text.substr(word).starts_with("usemtl");
         at = std::min(text.find('\n', at), text.size() - 1) + 1;
-        if (!names && !(uses && materials.empty())) continue;
+        if (!text.substr(word).starts_with("mtllib")) continue;
         copyUntil(line);
-        if (names && !materials.empty()) file.write("mtllib " + materials + "\n");
+        file.write("mtllib " + materials + "\n");
         copied = at;
     }
     copyUntil(text.size());
@@ -97,9 +96,9 @@ Result<ExportedFiles> exportUSDC(const Scan& scan, const ExportOptions& options,
 
 /// GLB or glTF, as the extension says.
 Result<ExportedFiles> prepareModelForExport(const Scan& scan, const ExportOptions& options, const fs::path& output, const Job& job) {
-    const auto mesh = isTextured(scan, options) ? scan.url / model : scan.untexturedMeshURL();
+    const auto mesh = scan.meshURL();
     if (!mesh) return Failure{noModel};
-    auto document = GLTFModel::initWithURL(*mesh);
+    auto document = GLTFModel::initWithURL(*mesh, isTextured(scan, options));
     if (!document) return document.failure();
     if (job.cancelled()) return Failure{"Cancelled"};
     return outcome(document->save(output), {output});
@@ -112,11 +111,10 @@ Result<ExportedFiles> exportGLTF(const Scan& scan, const ExportOptions& options,
 }
 
 Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
-    const bool textured = isTextured(scan, options);
-    const auto mesh = textured ? scan.url / model : scan.untexturedMeshURL();
+    const auto mesh = scan.meshURL();
     if (!mesh) return Failure{noModel};
     const fs::path output = target.file("fbx");
-    return outcome(FBXExport(*mesh, output, textured ? scan.url / picture : fs::path(), true, job), {output});
+    return outcome(FBXExport(*mesh, output, isTextured(scan, options) ? scan.textureURL() : fs::path(), true, job), {output});
 }
 
 Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions&, const ExportTarget& target, const Job& job) {
@@ -130,7 +128,7 @@ Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions&, const Ex
 Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const std::string trouble = "There was a problem exporting to DAE";
     if (!options.textureEnabled) return Failure{"DAE files are always textured"};
-    if (!scan.hasTexturedModel()) return Failure{notTextured};
+    if (auto textured = scan.needTexture(); !textured) return textured.failure();
     auto text = readFile(resourcesFolder() / "dae_textured_template.xml");
     if (!text) return Failure{trouble + ": " + text.reason()};
     auto texture = textureBeside(scan, target);
@@ -140,9 +138,10 @@ Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, 
 }
 
 Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
-    const auto source = isTextured(scan, options) ? scan.url / model : options.textureEnabled ? scan.untexturedMeshURL() : scan.meshURL();
-    if (source && !(ReadObjInfo(source->c_str()) >> 32)) return Failure{"\"" + source->string() + "\" has no faces"};
+    const auto source = scan.meshURL();
+    if (!source) return Failure{noModel};
     if (isTextured(scan, options)) {
+        if (!(ReadObjInfo(source->c_str()) >> 32)) return Failure{"\"" + source->string() + "\" has no faces"};
         if (target.archived) return ExportedFiles{scan.url / model, scan.url / picture, scan.url / library};
         auto texture = textureBeside(scan, target);
         if (!texture) return texture.failure();
@@ -150,9 +149,10 @@ Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, 
         auto copied = copyMaterials(scan.url / library, files[2], texture->filename());
         return outcome(copied ? copyObj(scan.url / model, files[0], files[2].filename(), job) : copied, files);
     }
-    if (!source) return Failure{noModel};
+    const auto shape = readModel(*source);
+    if (!shape) return shape.failure();
     const fs::path output = target.archived ? target.folder / source->filename() : target.file("obj");
-    return outcome(copyObj(*source, output, {}, job), {output});
+    return outcome(writeObj(output, *shape, {.head = "# " + std::string(productAddress) + "\n"}, job), {output});
 }
 
 Result<ExportedFiles> exportFolder(const Scan& scan, const ExportOptions&, const ExportTarget&, const Job&) { return ExportedFiles{scan.url}; }
@@ -166,8 +166,8 @@ Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& op
     const fs::path output = target.file(analyticsName(type).substr(0, 3));
     PointCloudExportOptions flags{type == ExportType::POINTCLOUD_XYZRGB, type == ExportType::POINTCLOUD_XYZRGB_SPACES,
                                   type == ExportType::POINTCLOUD_LAS_GEO};
-    if (flags.geoReferenced && scan.hasTexturedModel() && scan.scanInfo) flags.transform = scan.scanInfo->editedFromCaptured().inverse();
-    return outcome(convert_mesh_to_cloud(*mesh, scan.url / picture, output, voxelSize(options.density), flags, job), {output});
+    if (flags.geoReferenced) flags.transform = scan.shownFromCaptured().inverse();
+    return outcome(convert_mesh_to_cloud(*mesh, scan.textureURL(), output, voxelSize(options.density), flags, job), {output});
 }
 
 using enum ExportType;

@@ -140,7 +140,7 @@ void ScansViewController::showDeleteOptions(const QString& id) {
         actions << Action{.text = title, .run = [=, this] { deleteModel(scan, remove); }, .role = Action::Destructive};
     };
     if (std::error_code error; fs::exists(scan->url / "export_refined.obj", error)) offer("Refined Mesh", &Scan::deleteRefinedMesh);
-    if (scan->hasTexturedModel()) offer("Textured Mesh", &Scan::deleteTexturedMesh);
+    if (scan->hasTextureFiles()) offer("Textured Mesh", &Scan::deleteTexturedMesh);
     actions << Action{.text = "Cancel", .role = Action::Cancel};
     Shell::get().alert("Delete Scan", "Choose what data to delete", actions);
 }

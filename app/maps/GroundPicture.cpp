@@ -25,15 +25,14 @@ Result<GroundPicture> GroundPicture::draw(const Scan& original, const ScanOnEart
     const auto snapshot = ScanSnapshot::take(original, ScanSnapshot::Models);
     if (!snapshot) return snapshot.failure();
     const Scan& scan = snapshot->scan();
-    const bool textured = scan.hasTexturedModel();
     const auto file = scan.meshURL();
     if (!file) return Failure{"No valid model found"};
-    const auto model = view3d::readModel(*file, textured ? scan.url / "textured_output.jpg" : std::filesystem::path(), 4096 * 4096);
+    const auto model = view3d::readModel(*file, scan.textureURL(), 4096 * 4096);
     if (!model) return model.failure();
 
     // East to the right, north away from the viewer, who looks down.
     Eigen::Affine3f northUp(Eigen::AngleAxisf(float(found.place.heading), Vector3f::UnitY()));
-    if (textured && scan.scanInfo) northUp = northUp * Eigen::Affine3f(scan.scanInfo->editedFromCaptured().inverse());
+    northUp = northUp * Eigen::Affine3f(scan.shownFromCaptured().inverse());
     view3d::Box box;
     for (size_t i = 0; i < model->geometry->numVertices(); ++i) box.add(northUp * model->geometry->position(i));
 

@@ -113,8 +113,7 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
     const auto snapshot = ScanSnapshot::take(original, ScanSnapshot::Models);   // an edit moves the model and tells by how much
     if (!snapshot) return snapshot.failure();
     const Scan& scan = snapshot->scan();
-    Eigen::Matrix4f capturedFromModel = Eigen::Matrix4f::Identity();
-    if (scan.hasTexturedModel() && scan.scanInfo) capturedFromModel = scan.scanInfo->editedFromCaptured().inverse();
+    const Eigen::Matrix4f capturedFromModel = scan.shownFromCaptured().inverse();
     const auto files = exportTo(scan, exportFormat(ExportType::GLB), options, work.path(), job.part(0, 0.8f));
     if (!files) return Failure{files.reason() == "Cancelled" ? files.reason() : "Could not export model: " + files.reason()};
     const auto model = MappedFile::open(files->at(0));

@@ -26,7 +26,7 @@ using Step = std::function<void(const char* title)>;
 Result<void> exportFloorPlanCloud(const Scan& scan, const fs::path& cloud, const Job& job) {
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{"The scan has no mesh"};
-    return convert_mesh_to_cloud(*mesh, scan.url / "textured_output.jpg", cloud, 0.01f, {}, job);
+    return convert_mesh_to_cloud(*mesh, scan.textureURL(), cloud, 0.01f, {}, job);
 }
 
 /// Seconds that pass only as long as nobody cancels.

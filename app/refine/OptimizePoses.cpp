@@ -30,7 +30,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     if (!run) return run.failure();
     std::vector<std::string> outdated;
     std::optional<SimpleObjMesh> shown;   // whose faces the record counts from now on
-    if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTexturedModel()) {
+    if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTextureFiles()) {
         auto read = readObj(*mesh);
         if (!read || !read->mesh.numFaces()) return Failure{"The scan has no other readable mesh than the textured one"};
         outdated = texturedModelFiles();
@@ -46,8 +46,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     auto finished = run->finish(scan, {folderName}, outdated, [&](ScanInfo& record) {
         if (!shown) return;
         record.numVertices = int64_t(shown->numVertices()), record.numFaces = int64_t(shown->numFaces());
-        record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
-        record.editTransform.reset();
+        record.forgetEdit();
     });
     if (!finished) return finished.failure();
     return report;

@@ -114,9 +114,8 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
     auto finished = run->finish(scan, {"export.obj"}, outdated, [&](ScanInfo& record) {
         record.numVertices = record.numVertices_orig = int64_t(info->numVerts);
         record.numFaces = record.numFaces_orig = int64_t(info->numFaces);
-        record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+        record.forgetEdit();
         record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
-        record.editTransform.reset();
     });
     if (!finished) return finished.failure();
     job.report(1);

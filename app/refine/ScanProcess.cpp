@@ -169,15 +169,15 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
 
     const bool refined = present(run->folder() / "export_refined.obj"), textured = present(run->folder() / "textured_output.obj");
     if (!refined && !textured) return Failure{"Processing made no model"};
-    const bool shown = textured || !scan.hasTexturedModel();  // the record counts the best model
     std::vector<std::string> outdated;   // those pictures fit only their own texture
     for (const TexturePicture& picture : texturePictures)
         if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);
     const uint64_t captured = ReadObjInfo((run->folder() / "export.obj").c_str());   // made of points
     if (present(run->folder() / "optimized_poses") && !present(run->folder() / "tracks.mp4")) outdated.push_back("tracks.mp4");
     auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
-        if (shown) record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
-        if (textured) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
+        record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
+        if (textured) record.forgetEdit();
+        else record.refinedSinceTextured = scan.hasTextureFiles();
         if (captured) record.numVertices_orig = int64_t(uint32_t(captured)), record.numFaces_orig = int64_t(captured >> 32);
         if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;
     });
@@ -202,7 +202,7 @@ bool RefineScanProcess::canProcess(const ScanSize& scan) const {
 }
 
 /// An edited model would no longer be the one that is shown.
-bool RefineScanProcess::losesEdits(const Scan& scan) const { return texturedModelIsEdited(scan); }
+bool RefineScanProcess::losesEdits(const Scan& scan) const { return texturedModelIsEdited(scan) && scan.hasTexturedModel(); }
 
 Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
     if (scan.numDepthImages() && !scan.hasDepthForAllFrames())

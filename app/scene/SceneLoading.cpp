@@ -67,29 +67,28 @@ void SceneViewController::load(const SceneItemPtr& item) {
     else loadScan(item);
 }
 
-/// The scan's best model that can be shown.
+/// The scan's model, else the next best that can be shown.
 SceneViewController::Model SceneViewController::read(const ScanReference& reference) {
     Model model;
     const auto scan = reference.scan();
     if (!scan) return model;
     model.record = scan->scanInfo.value_or(ScanInfo());
     model.title = scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "scan";
-    std::vector<std::string> files{"export_refined.obj", "export.obj", "points.ply"};
-    if (scan->hasTexturedModel()) files.insert(files.begin(), "textured_output.obj");
-    for (const std::string& name : files) {
+    const fs::path best = scan->meshURL().value_or(fs::path());
+    for (const fs::path& file : {best, scan->url / "export_refined.obj", scan->url / "export.obj", scan->url / "points.ply"}) {
         std::error_code error;
-        if (!fs::exists(scan->url / name, error)) continue;
-        if (name == "points.ply") {
-            auto cloud = std::make_shared<SCNSimpleCloud>(scan->url / name, false, false);
+        if (!fs::exists(file, error)) continue;
+        if (file.extension() == ".ply") {
+            auto cloud = std::make_shared<SCNSimpleCloud>(file, false, false);
             if (!cloud->cloud->numPoints()) continue;
             model.cloud = std::move(cloud);
             return model;
         }
         // Ten of the largest textures would fill the memory.
-        auto mesh = readModel(scan->url / name, name == "textured_output.obj" ? scan->url / "textured_output.jpg" : fs::path(), 4096);
+        auto mesh = readModel(file, file == best ? scan->textureURL() : fs::path(), 4096);
         if (mesh) {
             model.mesh = std::move(*mesh);
-            model.textured = name == "textured_output.obj";
+            model.textured = file.filename() == "textured_output.obj";
             return model;
         }
         if (model.problem.isEmpty()) model.problem = text(mesh.reason());

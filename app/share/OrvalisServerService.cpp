@@ -157,11 +157,12 @@ Result<std::string> OrvalisServerService::uploadScan(Scan& scan, Options options
     if (!scan.scanInfo) return Failure{"Remote Upload error: the scan has no record"};
     auto snapshot = ScanSnapshot::take(scan, ScanSnapshot::All);
     if (!snapshot) return snapshot.failure();
+    const bool onlyImages = options.imagesOnly && !options.asCopy && !identifier(scan).empty();
+    if (auto textured = snapshot->scan().needTexture(); !textured && !onlyImages) return textured.failure();
     const auto original = scan.scanInfo->uuid;
     if (options.asCopy) scan.scanInfo->uuid.reset();
     const ScanInfo before = *scan.scanInfo;
     std::string id = identifier(scan);
-    const bool onlyImages = options.imagesOnly && !id.empty();
     if (id.empty()) {
         scan.scanInfo->uuid = id = newUuid();
         if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();  // or the next upload would make a second scan of it

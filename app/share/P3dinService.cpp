@@ -85,7 +85,8 @@ Result<std::string> P3dinService::uploadModel(const Scan& scan, const Job& job) 
     auto snapshot = ScanSnapshot::take(scan, ScanSnapshot::Models);
     if (!snapshot) return snapshot.failure();
     const Scan& still = snapshot->scan();
-    const fs::path model = still.url / "textured_output.obj", texture = still.url / "textured_output.jpg";
+    if (auto textured = still.needTexture(); !textured) return textured.failure();
+    const fs::path model = *still.meshURL(), texture = still.textureURL();
     if (!InputFile::open(model)) return Failure{"Model File Read"};
     if (!InputFile::open(texture)) return Failure{"Model Texture File Read"};
 

@@ -48,7 +48,7 @@ Result<std::string> SketchfabService::uploadScan(const Scan& scan, bool isPublis
     const Scan& still = snapshot->scan();
     std::vector<fs::path> files;
     if (still.hasTexturedModel()) for (const char* name : {"textured_output.obj", "textured_output.jpg", "textured_output.mtl"}) files.push_back(still.url / name);
-    else if (auto mesh = still.untexturedMeshURL()) files.push_back(*mesh);
+    else if (auto mesh = still.meshURL()) files.push_back(*mesh);
     else return Failure{"No valid model found"};
 
     const TemporaryFolder folder;

@@ -58,9 +58,9 @@ bool hasVolume(const std::array<Vector3f, 8>& corners) {
 }
 
 std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan) {
-    if (!scan.scanInfo || !scan.scanInfo->userOBB || !scan.scanInfo->editTransform || !scan.hasTexturedModel()) return scan.scanInfo ? scan.scanInfo->userOBB : nullptr;
+    if (!scan.scanInfo || !scan.scanInfo->userOBB || !scan.scanInfo->editTransform) return scan.scanInfo ? scan.scanInfo->userOBB : nullptr;
     auto box = std::make_shared<OrientedBoundingBox>(scan.scanInfo->userOBB->points);
-    box->applyTransform(*scan.scanInfo->editTransform);
+    box->applyTransform(scan.shownFromCaptured());
     return box;
 }
 
@@ -72,7 +72,8 @@ Matrix4f poseBesideModel(const Matrix4f& editedFromCaptured, const Matrix4f& wor
 }
 
 Result<EditedModel> EditedModel::open(const Scan& scan) {
-    if (!scan.hasTexturedModel()) return Failure{"Please process scan before editing"};
+    if (!scan.hasTextureFiles()) return Failure{"Please process scan before editing"};
+    if (auto textured = scan.needTexture(); !textured) return textured.failure();
     EditedModel model;
     model.version = versionOf(scan);
     if (scan.scanInfo) model.editedFromCaptured = scan.scanInfo->editedFromCaptured();
@@ -154,6 +155,7 @@ Result<void> EditedModel::save(Scan& scan) {
         record.numVertices = int64_t(mesh->numVertices()), record.numFaces = int64_t(mesh->numFaces());
         record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
         record.editTransform = editedFromCaptured;
+        record.refinedSinceTextured = false;
         if (editedFromCaptured.isApprox(Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
     });
     if (!finished) return finished;

@@ -7,17 +7,10 @@
 
 namespace fs = std::filesystem;
 
-std::optional<fs::path> editableMesh(const Scan& scan) {
-    std::error_code error;
-    for (const char* name : {"export_refined.obj", "export.obj"})
-        if (fs::exists(scan.url / name, error)) return scan.url / name;
-    return {};
-}
-
 Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool dropTexture, const Job& job) {
-    const auto input = editableMesh(scan);
+    const auto input = scan.untexturedMeshURL();
     if (!input) return Failure{"The scan has no untextured mesh"};
-    if (scan.hasTexturedModel() && !dropTexture) return Failure{"The scan has a texture, which would be lost"};
+    if (scan.hasTextureFiles() && !dropTexture) return Failure{"The scan has a texture, which would be lost"};
 
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
@@ -29,7 +22,7 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
         record.numVertices = int64_t(info.numVerts);
         record.numFaces = int64_t(info.numFaces);
         record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
-        record.editTransform.reset();
+        record.forgetEdit();
     });
     if (!finished) return finished.failure();
     return info;
@@ -57,8 +50,8 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
         const bool recorded = remaining == "export.obj" && record.numVertices_orig > 0 && record.numFaces_orig > 0;
         record.numVertices = recorded ? record.numVertices_orig : int64_t(uint32_t(counts));
         record.numFaces = recorded ? record.numFaces_orig : int64_t(counts >> 32);
-        if (goes("textured_output.obj")) record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited, record.editTransform.reset();
-        if (goes("export_refined.obj")) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
+        if (goes("textured_output.obj")) record.forgetEdit();
+        if (goes("export_refined.obj")) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified, record.refinedSinceTextured = false;
     });
 }
 

@@ -9,10 +9,7 @@
 /// Work from one mesh file to another, such as `SmoothMeshFile` with its settings.
 using MeshFileWork = std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)>;
 
-/// The mesh that edits start from: the refined one, else the captured one.
-std::optional<std::filesystem::path> editableMesh(const Scan& scan);
-
-/// Runs `work` on that mesh. The result becomes the refined mesh, so the captured one stays, and its counts
+/// Runs `work` on the refined mesh, else on the captured one. The result becomes the refined mesh, so the captured one stays, and its counts
 /// go into the scan's record. A texture no longer fits then: a textured scan is refused unless `dropTexture`
 /// is set, which deletes the textured model once the new mesh is there.
 Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool dropTexture, const Job& job = {});

@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 using nlohmann::json;
 
 namespace {
-constexpr const char* recordName = "info.json";
+constexpr const char *recordName = "info.json", *texturedModel = "textured_output.obj", *refinedMesh = "export_refined.obj";
 
 bool present(const fs::path& path) {
     std::error_code error;
@@ -201,13 +201,29 @@ Result<std::string> Scan::writeRecord(const fs::path& file) const {
     return record.dump();
 }
 
+bool Scan::textureFits() const { return !(scanInfo && scanInfo->refinedSinceTextured && present(url / refinedMesh)); }
+
 std::optional<fs::path> Scan::meshURL() const {
-    return firstPresent(url, {"textured_output.obj", "export_refined.obj", "export.obj"});
+    if (textureFits() && present(url / texturedModel)) return url / texturedModel;
+    return untexturedMeshURL();
 }
 
-std::optional<fs::path> Scan::untexturedMeshURL() const { return firstPresent(url, {"export_refined.obj", "export.obj"}); }
+bool Scan::hasTexturedModel() const { return textureFits() && hasTextureFiles(); }
 
-bool Scan::hasTexturedModel() const { return present(url / "textured_output.jpg") && present(url / "textured_output.obj"); }
+fs::path Scan::textureURL() const { return hasTexturedModel() ? url / "textured_output.jpg" : fs::path(); }
+
+Eigen::Matrix4f Scan::shownFromCaptured() const {
+    return scanInfo && meshURL() == url / texturedModel ? scanInfo->editedFromCaptured() : Eigen::Matrix4f::Identity();
+}
+
+Result<void> Scan::needTexture() const {
+    if (hasTexturedModel()) return {};
+    return Failure{hasTextureFiles() ? "The texture fits the mesh before refining; texture the scan again" : "Model has not been textured yet"};
+}
+
+std::optional<fs::path> Scan::untexturedMeshURL() const { return firstPresent(url, {refinedMesh, "export.obj"}); }
+
+bool Scan::hasTextureFiles() const { return present(url / "textured_output.jpg") && present(url / texturedModel); }
 
 std::optional<fs::path> Scan::thumbnailURL() const { return firstPresent(url, {"thumb_00000.jpg", "frame_00000.jpg"}); }
 
@@ -240,7 +256,7 @@ bool Scan::hasDepthForAllFrames() const {
 }
 
 bool Scan::hasOnlyImages() const {
-    return !untexturedMeshURL() && !present(url / "textured_output.obj") && !present(url / "points.ply") && !present(journalFile(url)) && !countFiles("frame_", ".json") && !countFiles("calib_", ".json");
+    return !untexturedMeshURL() && !present(url / texturedModel) && !present(url / "points.ply") && !present(journalFile(url)) && !countFiles("frame_", ".json") && !countFiles("calib_", ".json");
 }
 
 bool Scan::hasDepthOffset() const {
@@ -308,7 +324,7 @@ std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool req
 Result<void> Scan::exportPointCloud(const fs::path& output, float voxelSize) const {
     const auto mesh = meshURL();
     if (!mesh) return Failure{"No valid model found"};
-    return convert_mesh_to_cloud(*mesh, url / "textured_output.jpg", output, voxelSize, {.colorsCommaSeparated = true});
+    return convert_mesh_to_cloud(*mesh, textureURL(), output, voxelSize, {.colorsCommaSeparated = true});
 }
 
 std::optional<fs::path> uniqueNewScanURL(const fs::path& parent) {

@@ -59,10 +59,22 @@ public:
     /// changed on disk meanwhile stays. Nothing happens without a record.
     Result<void> saveScanInfo();
 
-    /// The best model there is: textured, refined, captured.
+    // The model of the scan is the newest finished one. Every view, export, upload and count takes it; "untextured" only
+    // leaves out its colours.
     std::optional<std::filesystem::path> meshURL() const;
-    std::optional<std::filesystem::path> untexturedMeshURL() const;
+    /// Whether it has a texture. One that is older than the refined mesh doesn't count.
     bool hasTexturedModel() const;
+    /// Its picture; empty without a texture.
+    std::filesystem::path textureURL() const;
+    /// How it was moved, turned and scaled in the editor.
+    Eigen::Matrix4f shownFromCaptured() const;
+    /// Why something can't be done that needs a texture.
+    Result<void> needTexture() const;
+
+    /// Where the camera saw it: only for what compares with photographs or depth. The mesh that edits start from, too.
+    std::optional<std::filesystem::path> untexturedMeshURL() const;
+    /// Whether there is a texture to lose, shown or not.
+    bool hasTextureFiles() const;
     std::optional<std::filesystem::path> thumbnailURL() const;
     size_t countFiles(std::string_view prefix, std::string_view suffix) const;
     size_t numDepthImages() const { return countFiles("depth_", ".png"); }
@@ -107,6 +119,8 @@ private:
     /// Writes the record into `file`, merged with the one on disk, and returns what `lastRecord_` becomes
     /// once that file is the scan's record. The caller holds the scan's lock.
     Result<std::string> writeRecord(const std::filesystem::path& file) const;
+
+    bool textureFits() const;
 
     Scan(std::filesystem::path folder, Date created) : url(std::move(folder)), creationDate(created) {}
 

@@ -30,6 +30,7 @@ void eachField(Info& info, Visit visit) {
     visit("captureResolution", info.captureResolution);
     visit("editStatusTexturedModel", info.editStatusTexturedModel);
     visit("modifiedStatusRefinedModel", info.modifiedStatusRefinedModel);
+    visit("refinedSinceTextured", info.refinedSinceTextured);
     visit("gpsLongitude", info.gpsLongitude);
     visit("gpsLatitude", info.gpsLatitude);
     visit("gpsAltitude", info.gpsAltitude);
@@ -43,6 +44,7 @@ constexpr int lastValue(ScanInfo::ModifiedStatus) { return int(ScanInfo::Modifie
 
 // Each `read` leaves the field alone when the value doesn't fit.
 void read(const json& value, int64_t& field) { field = jsonInteger(value).value_or(field); }
+void read(const json& value, bool& field) { field = jsonInteger(value) == 1; }
 void read(const json& value, std::string& field) { if (value.is_string()) field = value.get<std::string>(); }
 void read(const json& value, Eigen::Matrix4f& field) { field = matrixFromKeyed(value).value_or(field); }
 
@@ -77,6 +79,7 @@ void read(const json& value, std::optional<std::string>& field) { if (value.is_s
 void read(const json& value, std::optional<double>& field) { if (value.is_number()) field = value.get<double>(); }
 void read(const json& value, std::optional<Eigen::Matrix4f>& field) { field = matrixFromKeyed(value); }
 
+json write(bool field) { return field ? json(1) : json(nullptr); }
 json write(const Eigen::Matrix4f& field) { return keyedMatrix(field); }
 
 json write(const std::shared_ptr<OrientedBoundingBox>& field) {

@@ -36,11 +36,15 @@ struct ScanInfo {
     float captureResolution = -1;                     ///< voxel size in metres; -1: not recorded
     EditStatus editStatusTexturedModel = EditStatus::NotEdited;
     ModifiedStatus modifiedStatusRefinedModel = ModifiedStatus::NotModified;
+    bool refinedSinceTextured = false;                ///< the texture fits an earlier mesh and isn't shown
     std::optional<double> gpsLongitude, gpsLatitude;  ///< degrees
     std::optional<double> gpsAltitude;                ///< metres
     std::string appVersionString, appBuildString;     ///< of the program that made the record
 
     ScanInfo();
+
+    /// For whoever deletes the textured model or makes it anew.
+    void forgetEdit() { editStatusTexturedModel = EditStatus::NotEdited, editTransform.reset(), refinedSinceTextured = false; }
 
     /// `editTransform`, or the identity.
     Eigen::Matrix4f editedFromCaptured() const { return editTransform.value_or(Eigen::Matrix4f::Identity()); }

@@ -127,12 +127,12 @@ void MeshViewController::refineMesh(float millimetres) {
 
 /// A texture is lost only with the user's consent, and only once the run has succeeded.
 void MeshViewController::withoutTexture(std::function<void()> run) {
-    if (!currentScan_->hasTexturedModel()) return run();
+    if (!currentScan_->hasTextureFiles()) return run();
     Shell::get().alert("Existing texture", "Existing texture will be removed.\nContinue?", {cancelAction, {.text = "Ok", .run = run, .role = ::Action::Destructive}});
 }
 
 void MeshViewController::runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string&, const std::string&, const Job&)> work) {
-    if (!editableMesh(*currentScan_)) return Shell::get().alert("Alert", "Only use with untextured or refined mesh");
+    if (!currentScan_->untexturedMeshURL()) return Shell::get().alert("Alert", "Only use with untextured or refined mesh");
     withoutTexture([=, this] {
         runOnScan(title, "Please Wait", UntexturedRefinedModel, [work](Scan& scan, const Job& job) { return editMesh(scan, work, true, job); });
     });

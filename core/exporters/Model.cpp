@@ -1,8 +1,11 @@
 #include "core/exporters/Model.h"
 
+#include "core/meshing/Weld.h"
+
 Result<ObjText> readModel(const std::filesystem::path& obj, ObjKeep keep) {
     auto model = readObj(obj, keep);
     if (model && !model->mesh.numFaces()) return Failure{"\"" + obj.string() + "\" has no faces"};
+    if (model && !keep.texcoords) weld(model->mesh);
     return model;
 }
 

@@ -1,8 +1,12 @@
 #include "app/export/ExportTo.h"
 
+#include "app/refine/ScanProcess.h"
+#include "app/storage/EditedModel.h"
+
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/ObjText.h"
 
 #include "tests/support/HostileMeshes.h"
 
@@ -84,7 +88,7 @@ public:
         }
         const std::string obj = "mtllib textured_output.mtl\n" + vertices.str() + texcoords + "usemtl paint\n" + faces.str();
         EXPECT_TRUE(writeFile(folder / "textured_output.obj", obj));
-        EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl paint\nmap_Kd textured_output.jpg\n"));
+        EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl material_0\nmap_Kd textured_output.jpg\n"));
         EXPECT_TRUE(writeFile(folder / "export.obj", obj.substr(obj.find("v "), obj.find("vt ") - obj.find("v ")) + "f 1 2 3\n"));
         EXPECT_TRUE(writeJpeg(folder / "textured_output.jpg", texture, 100));
 
@@ -267,6 +271,80 @@ TEST(Export, UntexturedObjNamesNoMaterials) {
     ASSERT_EQ(files->size(), 1u);
     EXPECT_EQ(check("obj", files->at(0))["faces"], "12");
     EXPECT_EQ(readFile(files->at(0))->find("mtl"), std::string::npos);
+}
+
+/// Makes a strip of so many faces, as the refined or the textured model.
+struct MakesFaces final : ScanProcess {
+    uint32_t faces;
+    bool textured;
+
+    MakesFaces(uint32_t faces, bool textured) : faces(faces), textured(textured) {}
+    double estimatedDuration(const ScanSize&) const override { return 1; }
+    bool canProcess(const ScanSize&) const override { return true; }
+    Result<SaveAnchorReturnInfo> make(const Scan&, const fs::path& folder, const Job&) const override {
+        ObjText made;
+        for (uint32_t i = 0; i < faces + 2; ++i) {
+            made.mesh.positions.insert(made.mesh.positions.end(), {0.1f * float(i), float(i % 2), 0});
+            if (textured) made.mesh.texcoords.insert(made.mesh.texcoords.end(), {0.5f, 0.5f});
+            if (i >= 2) made.mesh.indices.insert(made.mesh.indices.end(), {i - 2, i - 1 + i % 2, i - i % 2});
+        }
+        if (textured) {
+            made.materialLibrary = "textured_output.mtl", made.materials = {{"material_0", "textured_output.jpg"}}, made.faceMaterials.assign(faces, 0);
+            EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl material_0\nmap_Kd textured_output.jpg\n"));
+            EXPECT_TRUE(writeJpeg(folder / "textured_output.jpg", Pixels8(8, 8, 3)));
+        }
+        EXPECT_TRUE(writeObj(folder / (textured ? "textured_output.obj" : "export_refined.obj"), made, {}));
+        SaveAnchorReturnInfo info;
+        info.numVerts = faces + 2, info.numFaces = faces, info.success = 1;
+        return info;
+    }
+};
+
+TEST(Export, AllFormatsHoldTheModelThatTheScanHas) {
+    const BoxScan box;
+    for (const char* file : {"textured_output.obj", "textured_output.jpg", "textured_output.mtl"}) fs::remove(box.folder / file);
+    const auto scan = box.open();
+    scan->scanInfo->numFaces = 1;
+    ASSERT_TRUE(scan->saveScanInfo());
+    auto run = [&](uint32_t faces, bool textured) { return bool(MakesFaces(faces, textured).run(*scan)); };
+    auto cropped = [&] {   // three faces are left
+        auto model = EditedModel::open(*scan);
+        return model && model->cropped([](SimpleMesh& mesh) { mesh.mesh.indices.resize(9); }).save(*scan);
+    };
+    struct State {
+        const char* name;
+        std::function<bool()> reach;
+        int faces;
+        bool textured;
+    };
+    for (const State& state : {State{"captured", [] { return true; }, 1, false},
+                               State{"refined", [&] { return run(20, false); }, 20, false},
+                               State{"textured", [&] { return run(10, true); }, 10, true},
+                               State{"cropped", cropped, 3, true},
+                               State{"refined again", [&] { return run(30, false); }, 30, false},
+                               State{"refined mesh deleted", [&] { return bool(scan->deleteRefinedMesh()); }, 3, true},
+                               State{"textured again", [&] { return run(12, true); }, 12, true}}) {
+        SCOPED_TRACE(state.name);
+        ASSERT_TRUE(state.reach());
+        EXPECT_EQ(box.open()->scanInfo->numFaces, state.faces);
+        EXPECT_EQ(box.open()->hasTexturedModel(), state.textured);
+        const TemporaryFolder out;
+        for (const ExportFormat& format : exportFormats()) {
+            if (format.type == ExportType::FOLDER || format.type > ExportType::POINTCLOUDS) continue;
+            for (const bool textured : {true, false}) {
+                SCOPED_TRACE(std::string(format.title) + (textured ? "" : ", shape only"));
+                const auto files = exportTo(*box.open(), format, {.textureEnabled = textured}, out.path());
+                if (format.type == ExportType::DAE && !(textured && state.textured)) {
+                    EXPECT_FALSE(files);
+                    continue;
+                }
+                ASSERT_TRUE(files) << files.reason();
+                auto facts = check(checkerOf(format.extension), files->at(0));
+                EXPECT_EQ(facts["faces"], std::to_string(state.faces));
+                EXPECT_TRUE(format.type == ExportType::STL || (facts["textures"] != "none") == (textured && state.textured)) << facts["textures"];
+            }
+        }
+    }
 }
 
 TEST(Export, ZipsFilesAndFolders) {

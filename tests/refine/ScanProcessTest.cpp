@@ -113,15 +113,19 @@ TEST_F(ScanProcessTest, AScanHasOneRunAtATime) {
     EXPECT_TRUE(process->run(*scan));
 }
 
-TEST_F(ScanProcessTest, RefiningAloneKeepsTheTexture) {
+TEST_F(ScanProcessTest, ARefinedMeshHidesTheTextureUntilItIsDeleted) {
     ASSERT_TRUE(preset(FastQuality)->run(*scan));
     const int64_t faces = scan->scanInfo->numFaces;
     RefineScanProcess refine;
     refine.voxelSizeMM = 40;
-    ASSERT_TRUE(refine.run(*scan));
+    const auto refined = refine.run(*scan);
+    ASSERT_TRUE(refined);
+    EXPECT_FALSE(scan->hasTexturedModel());
+    EXPECT_EQ(scan->scanInfo->numFaces, int64_t(refined->numFaces));
+    EXPECT_TRUE(HighQualityProcess().losesEdits(*scan));
+    ASSERT_TRUE(scan->deleteRefinedMesh());
     EXPECT_TRUE(scan->hasTexturedModel());
     EXPECT_EQ(scan->scanInfo->numFaces, faces);
-    EXPECT_TRUE(HighQualityProcess().losesEdits(*scan));
 }
 
 TEST_F(ScanProcessTest, NoRunReplacesAnEditedModelUnasked) {

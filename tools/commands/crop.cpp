@@ -80,7 +80,7 @@ std::function<void(SimpleMesh&)> cropOf(const Arguments& arguments) {
 }
 
 EditedModel openModelOf(const Scan& scan) {
-    if (!scan.hasTexturedModel()) throw CommandError("The scan has no textured model; \"orvalis texture\" makes one");
+    if (!scan.hasTextureFiles()) throw CommandError("The scan has no textured model; \"orvalis texture\" makes one");
     return orThrow(EditedModel::open(scan));
 }
 

@@ -13,11 +13,8 @@ void lines(const Arguments& arguments) {
     const auto start = std::chrono::steady_clock::now();
     auto lines = orThrow(findLines(*scan, arguments.has("merge"), terminalJob("Finding lines")));
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    if (scan->hasTexturedModel() && scan->scanInfo) {   // where the viewer shows them
-        const Eigen::Matrix4f edited = scan->scanInfo->editedFromCaptured();
-        for (ml::Line3d& line : lines)
-            for (Eigen::Vector3f* end : {&line.start, &line.end}) *end = (edited * end->homogeneous()).head<3>().eval();
-    }
+    for (ml::Line3d& line : lines)
+        for (Eigen::Vector3f* end : {&line.start, &line.end}) *end = (scan->shownFromCaptured() * end->homogeneous()).head<3>().eval();
     const auto longest = std::max_element(lines.begin(), lines.end(), [](const auto& a, const auto& b) { return a.length() < b.length(); });
     if (wantsJson()) {
         auto point = [](const Eigen::Vector3f& p) { return std::vector{p.x(), p.y(), p.z()}; };

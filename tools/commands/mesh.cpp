@@ -27,7 +27,7 @@ static void mesh(const Arguments& arguments) {
     } else {
         if (!output.empty()) throw UsageError("--out is for PLY files; a scan keeps the result itself");
         const auto scan = openScan(word);
-        if (scan->hasTexturedModel() && canMeshPoints(*scan) && !arguments.has("drop-texture"))
+        if (scan->hasTextureFiles() && canMeshPoints(*scan) && !arguments.has("drop-texture"))
             throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
         made = orThrow(makeMeshOfPoints(*scan, terminalJob("Points to mesh")));
         output = scan->url / "export.obj";

@@ -19,6 +19,7 @@ void refine(const Arguments& arguments) {
     if (wantsJson())
         return printJson({{"model", path}, {"faces", made.numFaces}, {"vertices", made.numVerts}, {"seconds", seconds}});
     std::printf("Refined to %llu faces in %.1f s: %s\n", static_cast<unsigned long long>(made.numFaces), seconds, path.c_str());
+    if (scan->hasTextureFiles()) std::printf("Its texture fits the earlier mesh: \"texture SCAN\" colors the new one\n");
 }
 }
 

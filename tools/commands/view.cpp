@@ -32,11 +32,10 @@ Model load(const std::string& name) {
         return {orFail(readModel(name)), {}};
     }
     const auto scan = openModel(name);
-    const bool textured = scan->hasTexturedModel();
-    auto file = textured ? scan->meshURL() : scan->untexturedMeshURL();
+    auto file = scan->meshURL();
     if (!file && fs::exists(scan->url / "points.ply")) file = scan->url / "points.ply";
     if (!file) throw CommandError("Could not find a model file in \"" + name + "\"");
-    Model model{orFail(readModel(*file, textured ? scan->url / "textured_output.jpg" : fs::path())), {}};
+    Model model{orFail(readModel(*file, scan->textureURL())), {}};
     for (const CameraFrame& frame : scan->loadCameraFrames()) model.cameras.push_back(frame.cameraPoseARFrame);
     return model;
 }

@@ -80,8 +80,8 @@ GLTFModel::GLTFModel(std::unique_ptr<InternalModel> model) : model_(std::move(mo
 GLTFModel::GLTFModel(GLTFModel&&) noexcept = default;
 GLTFModel::~GLTFModel() = default;
 
-Result<GLTFModel> GLTFModel::initWithURL(const fs::path& obj) try {
-    auto model = readModel(obj, {.texcoords = true, .materials = true, .shapes = true});
+Result<GLTFModel> GLTFModel::initWithURL(const fs::path& obj, bool textured) try {
+    auto model = readModel(obj, {.texcoords = textured, .materials = textured, .shapes = true});
     if (!model) return model.failure();
     keepUsedMaterials(*model);
     GLTFTexture texture;

@@ -22,8 +22,8 @@ std::unique_ptr<InternalModel> BuildGLTFModel(const ObjText& model, const GLTFTe
 /// A textured OBJ model as glTF 2.0, to be saved as one file of either form.
 class GLTFModel {
 public:
-    /// Reads the model, the material library beside it, and the picture of its only material.
-    static Result<GLTFModel> initWithURL(const std::filesystem::path& obj);
+    /// Reads the model and, if it shall be `textured`, the material library beside it with the picture of its only material.
+    static Result<GLTFModel> initWithURL(const std::filesystem::path& obj, bool textured = true);
     GLTFModel(GLTFModel&&) noexcept;
     ~GLTFModel();
 
