@@ -26,35 +26,35 @@ install_missing() {
         echo "Installing" $missing >&2
         # A new machine may still be busy with its own updates: wait for them.
         local apt=($sudo env DEBIAN_FRONTEND=noninteractive LC_ALL=C apt-get -o DPkg::Lock::Timeout=600 -o APT::Status-Fd=1)
-        local install=(install --no-install-recommends $missing)
         quietly "${apt[@]}" update
-        "${apt[@]}" --assume-no "${install[@]}" 2> /dev/null | sed -nE >&2 \
-            -e 's|^Need to get ([^/]*).* of archives.*|\1 to download|p' -e 's|^After this operation, (.*) of additional disk.*|\1 on the disk|p' || true
-        quietly "${apt[@]}" --assume-yes "${install[@]}"
+        quietly "${apt[@]}" install -y --no-install-recommends $missing
     fi
     stat -c '%i %Y %s' "${packages[@]}" /var/lib/dpkg/status > "$known"
 }
 
-# Shows a command's output only when it fails.
+# Shows a command's output only when it fails, and what `watch_steps` picks out of it.
 quietly() {
     local said
     said=$(set -o pipefail; "$@" 2>&1 9>&- | watch_steps) || { echo "$said" >&2; echo "Failed: $*" >&2; give_to_owner; exit 1; }
 }
 
-# Passes lines on, but for those that tell how far apt-get or ninja is: a terminal shows them as one line that moves.
+# Shows how much apt-get will download and how much space that takes, and on a terminal how far it or ninja is, in one line
+# that moves. Passes the other lines on.
 watch_steps() {
-    local line now shown=
+    local line now shown= clear=
+    [ ! -t 2 ] || clear=$'\r\e[K'
     while IFS= read -r line || [ -n "$line" ]; do
         case $line in
             dlstatus:*) now="Downloading: ${line#*:*:}" now="${now%%.*} %" ;;
             pmstatus:*) now="Installing: ${line#*:*:}" now="${now%%.*} %" ;;
             step\ *) now="Building: ${line%%: *}" ;;
+            'Need to get '* | 'After this operation, '*) echo "$clear$line" >&2; continue ;;
             *) echo "$line"; continue ;;
         esac
-        [ ! -t 2 ] || [ "$now" = "$shown" ] || printf '\r\e[K%s' "$now" >&2
+        [ -z "$clear" ] || [ "$now" = "$shown" ] || printf %s "$clear$now" >&2
         shown=$now
     done
-    [ ! -t 2 ] || [ -z "$shown" ] || printf '\r\e[K' >&2
+    [ -z "$shown" ] || printf %s "$clear" >&2
 }
 
 # What root builds belongs to whoever has the checkout, so that they can go on without root.

@@ -7,7 +7,7 @@
 class CloseCatcher : public QObject {
 public:
     explicit CloseCatcher(QWindow* window) { window->installEventFilter(this); }
-    bool closes() { return QTest::qWaitFor([this] { return closes_; }, 20000); }
+    bool closes() const { return closes_; }
 
 private:
     bool eventFilter(QObject*, QEvent* event) override {

@@ -92,7 +92,7 @@ TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
     EXPECT_FALSE(Shell::get().mayQuit());
     CloseCatcher closing(window().quick());
     click("alert-Save Model");
-    EXPECT_TRUE(closing.closes());
+    waitFor([&] { return closing.closes(); });
     EXPECT_NE(saved(), before);
 }
 

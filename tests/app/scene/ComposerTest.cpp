@@ -120,7 +120,7 @@ TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
     EXPECT_FALSE(Shell::get().mayQuit());
     CloseCatcher closing(window().quick());
     click("alert-Discard Changes");
-    EXPECT_TRUE(closing.closes());
+    waitFor([&] { return closing.closes(); });
     EXPECT_TRUE(Shell::get().mayQuit());
     Shell::get().dismiss();
     composer->setPosition({2, 0, 0});
