@@ -42,6 +42,7 @@ void FrameSaver::begin(std::shared_ptr<Recording> begun) {
     if (!recording->scan) return;
     imageQueue.async([recording = recording] {
         recording->journal = std::make_shared<Journal>(*recording);
+        recording->takeOverEarlier();
         (void)recording->scan->saveScanInfo();   // who gives it a title meanwhile finds a record
     });
 }

@@ -57,8 +57,8 @@ json header(const Recording& recording) {
             {"depthOffset", int(recording.reading.offset)}, {"depthThroughCentres", recording.reading.throughCentres}};
 }
 
-/// False when the earlier scan can't be opened any more. `neighbours` is the folder that the recording lies in.
-bool read(const json& header, const fs::path& neighbours, Recording& recording) {
+/// False when the earlier scan can't be opened any more. `folder` is the journal's.
+bool read(const json& header, const fs::path& folder, Recording& recording) {
     recording.mode = ScanMode(header.at("mode").get<int>());
     recording.voxelSize = header.at("voxelSize").get<float>();
     recording.mask = DepthMaskMode(header.at("mask").get<int>());
@@ -66,9 +66,11 @@ bool read(const json& header, const fs::path& neighbours, Recording& recording) 
     recording.project = header.at("project").get<std::string>();
     recording.reading = {ar::SimulatedSensor::Offset(header.at("depthOffset").get<int>()), header.at("depthThroughCentres").get<bool>()};
     const std::string earlier = header.at("earlier");
-    if (!earlier.empty()) recording.earlier = Scan::init(earlier);
-    if (!earlier.empty() && !recording.earlier) recording.earlier = Scan::init(neighbours / fs::path(earlier).filename());   // moved together
-    return earlier.empty() || recording.earlier;
+    if (earlier.empty()) return true;
+    const fs::path besideThis = folder.parent_path().parent_path() / fs::path(earlier).filename();   // both were moved
+    for (const fs::path& place : {folder / earlierFolder, fs::path(earlier), besideThis})
+        if (!recording.earlier) recording.earlier = Scan::init(place);
+    return recording.earlier != nullptr;
 }
 }
 
@@ -156,7 +158,7 @@ Result<Journal::Content> Journal::read() const {
         if (!line || !line->is_object()) continue;
         try {
             if (line->contains("recording")) {
-                content.earlierIsGone = !capture::read(line->at("recording"), folder_.parent_path().parent_path(), content.recording);
+                content.earlierIsGone = !capture::read(line->at("recording"), folder_, content.recording);
                 begun = true;
             } else if (line->contains("frame")) {
                 content.recording.frames.push_back(cameraFrameFromJson(line->at("frame")));

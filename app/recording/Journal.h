@@ -8,6 +8,9 @@
 
 namespace capture {
 
+/// In the journal's folder: the scan that the recording extends, as it was at the start. Earlier versions had none.
+inline constexpr const char* earlierFolder = "earlier";
+
 /// What a recording needs to become a scan after its program was killed: the hidden folder ".recording" in the scan's
 /// folder. Its file "journal" holds the `Recording`, then a line for each kept frame, written when the frame's
 /// images are; the program that records holds its lock. Depth that the scan itself doesn't keep lies beside it, and

@@ -45,6 +45,10 @@ struct Recording {
     std::shared_ptr<IFusion> engine;
     std::shared_ptr<PointRing> points;
     std::optional<SaveAnchorReturnInfo> mesh;
+
+    /// Holds the earlier scan as it is now, whatever becomes of it: its files get second names in the journal's folder.
+    /// The new scan gets its notes and code, and the next title. To be called once the journal is begun.
+    void takeOverEarlier();
 };
 
 /// A recording that was saved, or that turned out to be empty.

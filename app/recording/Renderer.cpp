@@ -30,6 +30,18 @@ struct DepthPixels {
     }
 };
 
+constexpr uint8_t missingShade = 10, missingOpacity = 190;   // of what isn't captured
+constexpr uint8_t shadingOpacity = 70;                       // of the surface, over the thing's own colours
+
+/// Turns an engine's picture into a veil: things keep their colours where there is a surface, and the rest is dark.
+void showMissing(Pixels8& seen) {
+    for (size_t i = 0; i + 3 < seen.data.size(); i += 4) {
+        const bool there = seen.data[i + 3] >= 128;
+        if (!there) std::fill_n(&seen.data[i], 3, missingShade);
+        seen.data[i + 3] = there ? shadingOpacity : missingOpacity;
+    }
+}
+
 Eigen::Vector3f toWorld(const ar::Frame& frame, float u, float v, float depth) {
     const Eigen::Matrix3f& k = frame.intrinsics;
     const Eigen::Vector3f point((u - k(0, 2)) / k(0, 0) * depth, -(v - k(1, 2)) / k(1, 1) * depth, -depth);
@@ -225,14 +237,14 @@ void Renderer::setupFusion(const ar::Frame& frame) {
 
 bool Renderer::feed(IFusion& engine, const ar::Frame& frame) {
     const ar::FrameContent::Depth* depth = frame.depth();
-    if (!depth) return false;
+    if (!depth || isPaused) return false;
     const auto* hashed = dynamic_cast<OVFusion*>(&engine);
     const bool taken = hashed
         ? engine.processARFrame({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera})
         : engine.processFrame(depth->metres, frame.worldFromCamera);
     integrated_ += taken;
     auto recorder = get(recorder_);
-    if (taken && hashed && hashed->shouldIntegrate() && recorder && recorder->fused) recorder->fused(frame, *hashed);
+    if (taken && hashed && recorder && recorder->fused) recorder->fused(frame, *hashed);
     return taken;
 }
 
@@ -249,6 +261,7 @@ void Renderer::integrateFrame(const ar::FramePtr& frame) {
         hashed->setSegmentationBuffer(depth->people);
         feed(*hashed, *frame);
     } else if (depthMaskMode() == DepthMaskModeSaliency) {
+        if (!frame->hasColour() && frame->hasCamera) return;   // a replay has photographs of some frames only
         if (!isRunningSaliency_.exchange(true)) runSaliency(frame);
     } else {
         hashed->nullSaliencyBuffer();
@@ -271,7 +284,7 @@ void Renderer::runSaliency(const ar::FramePtr& frame) {
 }
 
 void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) {
-    // Before there is a surface: what lies too far away, or beside the disc or the box, is shown pale.
+    // Before there is a surface: what lies too far away, or beside the disc or the box, is dark, as what is still missing.
     const ar::FrameContent::Depth* measured = frame.depth();
     if (!measured) {
         if (limits_) picture.backdrop.push_back(*limits_);
@@ -281,9 +294,9 @@ void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) {
     const float disc = depthMaskMode() == DepthMaskModeCenter ? 0.2f : -1;
     const Eigen::Vector3f half = volume_size().cast<float>() * voxel_size / 2;
     const DepthPixels pixels(frame, *measured);
-    Pixels8 pale(measured->metres.width, measured->metres.height, 4, 185);
-    for (int y = 0; y < pale.height; ++y)
-        for (int x = 0; x < pale.width; ++x) {
+    Pixels8 dark(measured->metres.width, measured->metres.height, 4, missingShade);
+    for (int y = 0; y < dark.height; ++y)
+        for (int x = 0; x < dark.width; ++x) {
             const float u = (float(x) + pixels.shift) / pixels.sx - pixels.shift, v = (float(y) + pixels.shift) / pixels.sy - pixels.shift;
             const float d = measured->metres.at(x, y);
             float outside;   // metres, or a share of the picture
@@ -295,16 +308,16 @@ void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) {
                 outside = d > 0 ? d - maxDepth_ : 1;
                 if (disc >= 0) outside = std::max(outside, std::hypot(u / float(frame.imageWidth) - 0.5f, v / float(frame.imageHeight) - 0.5f) - disc);
             }
-            pale.at(x, y, 3) = uint8_t(170 * std::clamp(outside / 0.02f + 0.5f, 0.f, 1.f));   // a soft border
+            dark.at(x, y, 3) = uint8_t(missingOpacity * std::clamp(outside / 0.02f + 0.5f, 0.f, 1.f));   // a soft border
         }
-    view3d::DrawItem item = ar::overCamera(frame, std::make_shared<view3d::Texture>(std::move(pale), 1));
+    view3d::DrawItem item = ar::overCamera(frame, std::make_shared<view3d::Texture>(std::move(dark), 1));
     item.material.translucent = true;
     limits_ = item;
     picture.backdrop.push_back(std::move(item));
 }
 
 void Renderer::drawVoxels(view3d::Frame* picture, const ar::FramePtr& frame) {
-    if (recordingState == RecordingState::recording && frame->content->hasDepth()) {
+    if (recordingState == RecordingState::recording && !isPaused && frame->content->hasDepth()) {
         const double elapsed = (frame->time - lastIntegrationTime_) * 1000;
         if (elapsed >= integrationIntervalMs_ || elapsed < 0) {
             lastIntegrationTime_ = frame->time;
@@ -316,8 +329,9 @@ void Renderer::drawVoxels(view3d::Frame* picture, const ar::FramePtr& frame) {
         engine->surfacePrediction(frame->worldFromCamera);
         engine->finish();   // the picture must fit this frame
         if (Pixels8 seen = predictedPicture(*engine); !seen.empty()) {
+            showMissing(seen);
             view3d::DrawItem item = ar::overCamera(*frame, std::make_shared<view3d::Texture>(std::move(seen), 1));
-            item.material.translucent = true, item.opacity = 0.82f;   // the thing's own colours tell where one is
+            item.material.translucent = true;
             picture->backdrop.push_back(std::move(item));
         }
     } else {

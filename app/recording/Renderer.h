@@ -32,6 +32,7 @@ public:
     std::atomic<FusionMode> fusionMode = FusionMode::Kovrin;
     std::atomic<MeshVizMode> vizMode = MeshVizMode::normalsAndWireframe;
     std::atomic<RecordingState> recordingState = RecordingState::waitingToRecord;
+    std::atomic<bool> isPaused = false;       ///< the recording takes nothing in
     std::atomic<float> voxel_size = 0.009f;   ///< metres, of the next engine
     std::atomic<int32_t> volumeWidth = 512, volumeHeight = 400;   ///< voxels, of the next engine
     Eigen::Vector3i volume_size() const { return {volumeWidth, volumeHeight, volumeWidth}; }

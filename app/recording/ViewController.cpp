@@ -11,6 +11,7 @@
 #include "platform/queues/QueueUtils.h"
 
 #include <Eigen/Geometry>
+#include <algorithm>
 
 namespace fs = std::filesystem;
 
@@ -257,6 +258,7 @@ bool ViewController::startRecording() {
     frameSaver.startLocationUpdates();
 
     renderer.releaseFusion();   // one may be left of a recording that saved nothing
+    renderer.isPaused = hasLookedForSurface_ = false;
     renderer.allocateParticlesBuffer();
     renderer.setRecorder({
         .fused = [this, recording = recording_, last = -1e9](const ar::Frame& frame, const OVFusion& engine) mutable {
@@ -324,9 +326,11 @@ void ViewController::finishSave(const Result<SavedRecording>& saved) {
     view_.controlsChanged();
 }
 
+std::string ViewController::whyUnsaved() const { return tellsOfFullDisk(unsavedReason_) ? "The disk is full" : "The scan isn't saved: " + unsavedReason_; }
+
 void ViewController::showUnsaved() {
-    const std::string why = tellsOfFullDisk(unsavedReason_) ? "the disk is full" : unsavedReason_;
-    view_.showAlert("Alert", "The scan isn't saved: " + why, {{"Try Again", [this] { tryAgain(); }}, {"Cancel", [this] { leaveForLater(); }}});
+    const std::string kept = tellsOfFullDisk(unsavedReason_) ? ". Your recording is kept: open it in Scans once there is room." : ". Your recording is kept: open it in Scans.";
+    view_.showAlert("Alert", whyUnsaved() + kept, {{"Later", [this] { leaveForLater(); }}, {"Try Again", [this] { tryAgain(); }}});
 }
 
 void ViewController::tryAgain() {
@@ -354,13 +358,8 @@ void ViewController::showCoverDotsMessage() {
 }
 
 void ViewController::pauseTapped() {
-    if (auto engine = renderer.ovFusion()) engine->setShouldIntegrate(!engine->shouldIntegrate());
+    if (isRecording()) renderer.isPaused = !renderer.isPaused;
     view_.controlsChanged();
-}
-
-bool ViewController::isPaused() const {
-    auto engine = renderer.ovFusion();
-    return engine && !engine->shouldIntegrate();
 }
 
 void ViewController::resetTapped() {
@@ -376,9 +375,10 @@ void ViewController::processFrame(const ar::FramePtr& frame) {
     if (sessionFrameIndex_ % 6 == 0) OrientationDetector::shared().handleCameraPose(frame->worldFromCamera);
     if (sessionFrameIndex_ % 2 == 0 || frame->recorded) {
         frameSaver.addVelocityPose(*frame);
-        if (isRecording()) {
+        if (isRecording() && !isPaused()) {
             if (!recording_->worldMap && frame->mapped) keepWorldMap();
             if (frameSaver.shouldSaveFrame(*frame)) frameSaver.saveFrame(frame, frameSaver.currentFrameIndex++, clockBegan_ + frame->time);
+            tellIfNothingIsCaptured(*frame);
             updateScanFullProgress();
         }
     }
@@ -389,6 +389,24 @@ void ViewController::processFrame(const ar::FramePtr& frame) {
 void ViewController::keepWorldMap() {
     const auto map = recording_->worldMap = session->currentWorldMap();
     if (map) frameSaver.imageQueue.async([recording = recording_, map] { if (recording->journal) recording->journal->add(*map); });
+}
+
+void ViewController::tellIfNothingIsCaptured(const ar::Frame& frame) {
+    constexpr int64_t photographs = 5;
+    const auto engine = renderer.ovFusion();
+    if (!engine || frameSaver.currentFrameIndex < photographs || std::exchange(hasLookedForSurface_, true) || engine->voxelFillRatio() > 0) return;
+    const ar::FrameContent::Depth* depth = frame.depth();
+    if (!depth) return;
+    const float reach = renderer.maxDepth();
+    const bool isNear = std::any_of(depth->metres.data.begin(), depth->metres.data.end(), [&](float metres) { return metres > 0 && metres <= reach; });
+    const bool hasPeople = std::any_of(depth->people.data.begin(), depth->people.data.end(), [](uint8_t person) { return person > 0; });
+    char far[60];
+    std::snprintf(far, sizeof far, "all is further away than %.1f m (Max Depth)", double(reach));
+    const DepthMaskMode mask = renderer.depthMaskMode();
+    const std::string why = mask == DepthMaskModeSegmentation && !hasPeople ? "nobody is in view. For things choose Masking: None"
+        : !isNear || mask == DepthMaskModeSegmentation ? far
+        : mask != DepthMaskModeNone ? "no object is found. Choose Masking: None" : "the depth is too uncertain. Choose a lower Confidence";
+    view_.showBanner("Warning", "Nothing is captured: " + why, 6);
 }
 
 void ViewController::updateScanFullProgress() {

@@ -96,13 +96,14 @@ public:
     bool isSaving() const { return saving_; }
     void recordTapped() { if (recordButtonEnabled && !recordButtonBusy) toggleRecording(true); }
     void pauseTapped();
-    bool isPaused() const;
+    bool isPaused() const { return isRecording() && renderer.isPaused; }
     void resetTapped();
     /// Starts a recording, or stops the running one and saves it.
     void toggleRecording(bool checkDisk);
     /// A recording whose save has failed. It is saved again by `tryAgain`, or left for later: its folder then keeps it, and
     /// `finishRecording` makes the scan. A new recording waits for one or the other.
     bool hasUnsavedRecording() const { return recording_ && !isRecording() && !saving_; }
+    std::string whyUnsaved() const;
     void tryAgain();
     void leaveForLater();
 
@@ -123,6 +124,7 @@ private:
     bool isSynced() const;
     void keepWorldMap();
     void updateScanFullProgress();
+    void tellIfNothingIsCaptured(const ar::Frame& frame);
     void updateTrackingStatus(const ar::Frame& frame);
     void showCoverDotsMessage();
     ar::Session::Configuration sessionConfiguration(bool recording) const;
@@ -138,7 +140,7 @@ private:
     const double clockBegan_ = monotonicTime();   ///< frames are recorded at the session's pace, however fast they are worked through
     uint64_t sessionFrameIndex_ = 0, renderFrameIndex_ = 0;
     ar::Tracking tracking_ = ar::Tracking::NotAvailable;
-    bool saving_ = false;
+    bool saving_ = false, hasLookedForSurface_ = false;
     std::shared_ptr<Recording> recording_;   ///< until it is saved or left for later
     std::string unsavedReason_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);

@@ -83,8 +83,8 @@ protected:
     void settle() { MainQueue::shared().runUntil([&] { return !controller->isSaving(); }); }
     /// Records until the source ends, and saves.
     void record() { SessionDriver(*controller, {.checksDisk = false}).run([] { return true; }); }
-    /// Median distance of the scan's mesh, or cameras' depth, to the true surface, metres.
-    static float error(const Scan& scan) {
+    /// How far `part` of the scan's mesh are from the true surface at most, metres.
+    static float error(const Scan& scan, float part = 0.5f) {
         auto map = ar::readWorldMap(scan.url / "world_map.arkit");
         if (!map) return INFINITY;
         auto scene = ar::SimulatedScene::named(map->place.substr(6), ar::SimulatedScene::Light::Plain);
@@ -96,8 +96,9 @@ protected:
             distances.push_back(std::abs(scene->distance((placeFromMesh * Vector3f(&mesh.positions[i]).homogeneous()).head<3>())));
         for (const CameraFrame& frame : scan.loadCameraFrames())   // the cameras moved with the mesh: they stand in free air
             if (scene->distance((placeFromMesh * frame.cameraPoseARFrame).block<3, 1>(0, 3)) < 0.1f) return INFINITY;
-        std::nth_element(distances.begin(), distances.begin() + long(distances.size() / 2), distances.end());
-        return distances[distances.size() / 2];
+        const size_t place = size_t(part * float(distances.size()));
+        std::nth_element(distances.begin(), distances.begin() + long(place), distances.end());
+        return distances[place];
     }
 };
 }
@@ -152,6 +153,132 @@ TEST_F(Capture, LowResScanIsTrueAndCanBeExtended) {
     // Another place isn't mistaken for the known one.
     open(ar::simulatedSource(walk("foot", 2)), ScanMode::LowRes, first);
     while (ar::FramePtr frame = controller->session->next()) EXPECT_NE(frame->tracking, ar::Tracking::Normal);
+}
+
+TEST_F(Capture, WhatIsExtendedStaysAsItWas) {
+    open(ar::simulatedSource(walk("room", 4)), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    const auto original = screen.saved;
+    original->scanInfo->title = "Oak Table", original->scanInfo->meta_notes = "By the window", original->scanInfo->meta_code = "4711";
+    ASSERT_TRUE(original->saveScanInfo());
+    const size_t frames = original->loadCameraFrames().size();
+    int number = 2;   // of the copy that is extended
+
+    struct Case {
+        const char* name;
+        std::function<void(Scan&)> change;
+    };
+    const Case cases[] = {
+        {"deleted", [](Scan& scan) { EXPECT_TRUE(scan.remove()); }},
+        {"levelled", [](Scan& scan) {
+            Eigen::Matrix4f level = Eigen::Matrix4f::Identity();
+            level.topLeftCorner<3, 3>() = Eigen::AngleAxisf(0.3f, Vector3f::UnitX()).matrix();
+            level(1, 3) = 0.88f;
+            EXPECT_TRUE(scan.applyTransform(level));
+        }},
+        {"renamed", [&](Scan& scan) {
+            scan.scanInfo->title = "Bench";
+            EXPECT_TRUE(scan.saveScanInfo());
+            fs::rename(scan.url, documents.path() / ("bench " + std::to_string(number)));
+        }},
+    };
+    for (const Case& c : cases)
+        for (const bool killed : {false, true}) {
+            const std::string shown = std::string(c.name) + (killed ? ", after a kill" : "");
+            const auto copy = original->duplicate();
+            ASSERT_TRUE(copy);
+            const auto earlier = Scan::init(*copy);
+            open(ar::simulatedSource(walk("room", 3, 1)), ScanMode::LowRes, earlier);
+            SessionDriver driver(*controller, {.checksDisk = false});
+            while (driver.step() != SessionDriver::Step::Ended) {}
+            ASSERT_TRUE(controller->isRecording()) << shown;
+            controller->frameSaver.imageQueue.wait();
+            const fs::path folder = controller->currentScan->url;
+            c.change(*earlier);
+            if (killed) {
+                controller.reset();
+                const auto finished = finishRecording(folder);
+                ASSERT_TRUE(finished) << shown << finished.reason();
+                screen.saved = finished->scan;
+                EXPECT_EQ(finished->notice, "");
+            } else {
+                driver.finish();
+            }
+            ASSERT_TRUE(screen.saved) << shown;
+            const Scan extended = *Scan::init(screen.saved->url);
+            EXPECT_LT(error(extended), 0.005f) << shown;
+            EXPECT_LT(error(extended, 0.95f), 0.03f) << shown;
+            EXPECT_GT(extended.loadCameraFrames().size(), frames + 5) << shown;
+            EXPECT_FALSE(fs::exists(extended.url / ".recording")) << shown;
+            EXPECT_EQ(extended.scanInfo->title, "Oak Table " + std::to_string(++number)) << shown;
+            EXPECT_EQ(extended.scanInfo->meta_notes, "By the window");
+            EXPECT_EQ(extended.scanInfo->meta_code, "4711");
+        }
+}
+
+TEST_F(Capture, APauseTakesNothingIn) {
+    open(ar::simulatedSource(walk("table", 5)), ScanMode::HighRes);
+    ViewController& capture = *controller;
+    SessionDriver driver(capture, {.checksDisk = false});
+    const auto walkTo = [&](double seconds) { while (driver.time() < seconds && driver.step() == SessionDriver::Step::Frame) {} };
+    struct Kept {
+        int64_t photographs;
+        size_t fused;
+        uintmax_t journal;
+        bool operator==(const Kept&) const = default;
+    };
+    const auto kept = [&] {
+        capture.frameSaver.imageQueue.wait();
+        const fs::path journal = capture.currentScan->url / ".recording";
+        return Kept{capture.frameSaver.currentFrameIndex, capture.renderer.framesIntegrated(), fs::file_size(journal / "journal")};
+    };
+    while (!capture.isRecording() && driver.step() == SessionDriver::Step::Frame) {}
+    capture.pauseTapped();   // in the first moment, before there is an engine
+    EXPECT_TRUE(capture.isPaused());
+    const Kept first = kept();
+    walkTo(1.5);
+    EXPECT_EQ(kept(), first);
+    capture.pauseTapped();
+    walkTo(2.5);
+    const Kept before = kept();
+    EXPECT_GT(before.photographs, first.photographs);
+    EXPECT_GT(before.fused, first.fused + 5);
+    capture.pauseTapped();
+    walkTo(4);
+    EXPECT_EQ(kept(), before);
+    capture.pauseTapped();
+    EXPECT_FALSE(capture.isPaused());
+    walkTo(5);
+    EXPECT_GT(kept().photographs, before.photographs);
+    capture.pauseTapped();
+    driver.finish();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_LT(error(*screen.saved), 0.0045f);
+    EXPECT_FALSE(capture.isPaused());
+}
+
+TEST_F(Capture, ARecordingOfNothingSaysWhy) {
+    struct Case {
+        DepthMaskMode mask;
+        float reach;
+        const char* why;
+    };
+    for (const Case& c : {Case{DepthMaskModeSegmentation, 2, "Nothing is captured: nobody is in view. For things choose Masking: None"},
+                          {DepthMaskModeNone, 0.3f, "Nothing is captured: all is further away than 0.3 m (Max Depth)"}}) {
+        open(ar::simulatedSource(walk("table", 6)), ScanMode::HighRes);
+        controller->setDepthMaskMode(c.mask);
+        controller->setMaxDepth(c.reach);
+        SessionDriver driver(*controller, {.checksDisk = false});
+        while (driver.time() < 4 && driver.step() == SessionDriver::Step::Frame) {}
+        EXPECT_EQ(std::count(screen.said.begin(), screen.said.end(), c.why), 1);
+        controller->setDepthMaskMode(DepthMaskModeNone);
+        controller->setMaxDepth(2);
+        while (driver.step() == SessionDriver::Step::Frame) {}
+        driver.finish();
+        ASSERT_TRUE(screen.saved);
+        EXPECT_GT(screen.saved->scanInfo->numFaces, 1000);
+    }
 }
 
 TEST_F(Capture, ExtendingTellsOfFramesThatAreLost) {
@@ -264,8 +391,9 @@ TEST_F(Capture, RetriedSaveGivesTheSameScanWhateverHappensBetween) {
         driver.finish();
         EXPECT_FALSE(screen.saved);
         EXPECT_TRUE(screen.heard("The scan isn't saved"));
+        EXPECT_TRUE(screen.heard("Your recording is kept: open it in Scans"));
         ASSERT_EQ(screen.actions.size(), 2u);
-        const auto tryAgain = screen.actions[0].chosen;
+        const auto tryAgain = screen.actions[1].chosen;
 
         // Another mode, another scan, a look at another place; a new recording must wait.
         controller->scanModeSelected(mode == ScanMode::LowRes ? ScanMode::HighRes : ScanMode::LowRes);
@@ -295,7 +423,7 @@ TEST_F(Capture, WhatIsLeftForLaterIsFinishedLater) {
     driver.finish();
     EXPECT_FALSE(finishRecording(folder));   // it is still held
     EXPECT_FALSE(Scan::init(folder)->remove());
-    screen.actions.at(1).chosen();   // "Cancel"
+    screen.actions.at(0).chosen();   // "Later"
     controller.reset();
     EXPECT_EQ(interruptedRecordings(), std::vector{folder});
     EXPECT_FALSE(Scan::init(folder)->duplicate());
@@ -355,6 +483,24 @@ TEST_F(Capture, ReplayGivesAllFramesOfAllRecordings) {
         return float(cells.size());
     };
     EXPECT_NEAR(area(*screen.saved) / area(*extended), 1, 0.1f);
+}
+
+TEST_F(Capture, ObjectsComeWithoutTheirTableInReplaysToo) {
+    // A scan has a photograph in every third record only: what can't be judged is left out.
+    open(ar::simulatedSource(walk("table", 4)), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    auto replay = ar::replayedSource(screen.saved->url);
+    ASSERT_TRUE(replay);
+    open(std::move(*replay), ScanMode::HighRes);
+    controller->setDepthMaskMode(DepthMaskModeSaliency);
+    int pictures = 0;
+    controller->renderer.setSaliency([&](const Pixels8&) { return ++pictures, PixelsF(320, 320, 1, 1.f); });
+    record();
+    AppSettings::depthMaskMode.set(DepthMaskModeNone);
+    ASSERT_TRUE(screen.saved);
+    EXPECT_GT(pictures, 3);
+    EXPECT_FALSE(screen.heard("Everything in view is captured"));
 }
 
 TEST_F(Capture, DamagedReplaySavesWhatItHasAndTellsWhy) {

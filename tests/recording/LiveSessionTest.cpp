@@ -59,7 +59,7 @@ TEST_F(Live, PausesUnderOtherScreensAndGoesOnThere) {
     MainQueue::shared().runUntil([&] { return later; });
     EXPECT_EQ(time(), paused);
     live->setShown(true);
-    runTo(paused + 0.5);
+    runTo(paused + 2.5);   // until the place is mapped
     EXPECT_TRUE(controller->isRecording());
     MainQueue::shared().runUntil([&] { return controller->recordButtonEnabled; });
     controller->recordTapped();

@@ -43,15 +43,13 @@ public:
     std::shared_ptr<Scan> saved;
     std::string refusal;          ///< why it doesn't record
     std::string sessionFailure;   ///< why the session ended
-    std::string unsaved;          ///< why the scan isn't saved
     std::string notice;           ///< what else was said
 
     void showAlert(const std::string& title, const std::string& message, const std::vector<AlertAction>& actions) override {
         const std::string line = oneLine(message);
         if (title == "The AR session failed.") sessionFailure = line;
         else if (title == "Low Disk Space") refusal = line + ". --anyway records all the same";
-        else if (actions.size() > 1) unsaved = line;
-        else notice = line;
+        else if (actions.size() < 2) notice = line;   // `saveUntilDone` tells why a scan isn't saved
     }
     void showBanner(const std::string&, const std::string& text, double) override { say(text); }
     void showToast(const std::string& text, double) override { say(oneLine(text)); }
@@ -63,12 +61,13 @@ public:
 };
 
 /// Until the recording is saved: whoever sits at the terminal makes room and tries again.
-void saveUntilDone(ViewController& controller, const Terminal& terminal) {
+void saveUntilDone(ViewController& controller) {
     while (controller.hasUnsavedRecording()) {
         const std::filesystem::path folder = controller.currentScan->url;
+        const std::string why = oneLine(controller.whyUnsaved());
         bool again = isatty(STDIN_FILENO) && isatty(STDERR_FILENO);
         if (again) {
-            std::fprintf(stderr, "\n%s. Make room, then press Enter\n", terminal.unsaved.c_str());
+            std::fprintf(stderr, "\n%s. Make room, then press Enter\n", why.c_str());
             stopOnSignals();
             pollfd input{STDIN_FILENO, POLLIN, 0};
             char line[256];
@@ -76,7 +75,7 @@ void saveUntilDone(ViewController& controller, const Terminal& terminal) {
         }
         if (!again) {
             controller.leaveForLater();
-            throw CommandError(terminal.unsaved + ". Everything recorded is kept in \"" + folder.string() + "\"; \"orvalis process " + folder.filename().string() + "\" finishes it");
+            throw CommandError(why + ". Everything recorded is kept in \"" + folder.string() + "\"; \"orvalis process " + folder.filename().string() + "\" finishes it");
         }
         controller.tryAgain();
         MainQueue::shared().runUntil([&] { return !controller.isSaving(); });
@@ -199,7 +198,7 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     const double seconds = arguments.number("seconds", 0, 0, 3600), whole = seconds > 0 ? seconds : 60;
     SessionDriver driver(controller, {.live = arguments.has("live"), .checksDisk = !arguments.has("anyway"), .seconds = seconds});
     driver.run([&] { return !stopAsked && job.report(float(std::min(0.9, 0.9 * driver.time() / whole))); });
-    saveUntilDone(controller, terminal);
+    saveUntilDone(controller);
     controller.renderer.finish();
 
     if (!terminal.refusal.empty()) throw CommandError(terminal.refusal);
