@@ -82,7 +82,7 @@ std::vector<std::shared_ptr<ScanVirtualObject>> ScanVirtualObject::availableObje
     return objects;
 }
 
-std::string ScanVirtualObject::title() const { return scan->scanInfo && scan->scanInfo->title ? *scan->scanInfo->title : scan->url.filename().string(); }
+std::string ScanVirtualObject::title() const { return scan->shownName(); }
 
 void ScanVirtualObject::didLoad() {
     setOpacity(0);

@@ -13,8 +13,7 @@ QVariantList VirtualObjectSelectionViewController::tiles() const {
     QVariantList tiles;
     for (const ObjectPtr& object : virtualObjects_) {
         const Scan& scan = *object->scan;
-        const QString title = scan.scanInfo && scan.scanInfo->title ? QString::fromStdString(*scan.scanInfo->title) : QString();
-        tiles << QVariantMap{{"title", title}, {"thumbnail", thumbnailAddress(scan.thumbnailURL().value_or(std::filesystem::path()))}};
+        tiles << QVariantMap{{"title", QString::fromStdString(scan.shownName())}, {"thumbnail", thumbnailAddress(scan.thumbnailURL().value_or(std::filesystem::path()))}};
     }
     return tiles;
 }

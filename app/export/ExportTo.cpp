@@ -19,8 +19,7 @@ const Failure cancelled{"Cancelled"};
 
 /// What an export's files are called without their ending, or the archive that holds them.
 std::string baseName(const Scan& scan, const ExportFormat& format, const ExportOptions& options, bool archive) {
-    const bool cloud = format.type > ExportType::POINTCLOUDS;
-    const std::string otherwise = options.modelName.value_or(archive ? "archive" : cloud ? "point_cloud" : "model");
+    const std::string otherwise = options.modelName.value_or(scan.url.filename());
     const bool withTime = options.appendDateToName && (archive || format.type != ExportType::USDZ);  // a package is known by its title
     std::string name = scan.exportFileName({}, otherwise, withTime, options.forceDefaultTitle);
     if (!options.appendDateToName) {

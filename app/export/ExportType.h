@@ -23,7 +23,7 @@ float voxelSize(Density density);
 struct ExportOptions {
     bool textureEnabled = true;           ///< the textured model, where there is one
     bool zipFilesEnabled = false;         ///< one archive instead of the files
-    std::optional<std::string> modelName = {};  ///< for scans without a title, instead of the format's own default
+    std::optional<std::string> modelName = {};  ///< for scans without a title, instead of their folder's name
     /// Ends names with the time of day. Without it the name tells the format where several share an ending: "Chair_geo.las".
     bool appendDateToName = true;
     bool forceDefaultTitle = false;       ///< the default name even for scans with a title

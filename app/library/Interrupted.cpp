@@ -19,7 +19,8 @@ void reloadLibrary() {
 }
 
 QString timeOf(const fs::path& folder) {
-    const auto created = fileDate(folder, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
+    const auto scan = Scan::init(folder);
+    const auto created = scan ? scan->creationDate : std::chrono::system_clock::now();
     return QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(created)).toString("HH:mm");
 }
 

@@ -6,6 +6,7 @@
 #include "app/scene/SceneViewController.h"
 #include "app/shell/Background.h"
 #include "app/shell/Text.h"
+#include "app/storage/DateText.h"
 #include "app/storage/Project.h"
 
 namespace fs = std::filesystem;
@@ -40,9 +41,7 @@ ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
     state.scans = project.mobileScans();
     state.map = MapView::prepareMap(project, false);
     for (const auto& scan : state.scans) {
-        const auto& info = scan->scanInfo;
-        state.rows << ProjectScanRow{text(scan->url.string()), info && info->title ? text(*info->title) : "Mobile Capture",
-                                     relativeDate(scan->creationDate),
+        state.rows << ProjectScanRow{text(scan->url.string()), text(scan->shownName()), text(relativeDate(scan->creationDate)),
                                      thumbnailAddress(scan->thumbnailURL().value_or(fs::path()))};
     }
     return state;

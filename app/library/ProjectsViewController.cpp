@@ -9,6 +9,7 @@
 #include "app/shell/Events.h"
 #include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/DateText.h"
 #include "core/base/Parallel.h"
 
 namespace fs = std::filesystem;
@@ -33,7 +34,7 @@ LibraryScreen::Entry ProjectsViewController::entry(ItemPtr item) {
     LibraryCell cell;
     cell.id = text(project->url.string());
     cell.version = fileVersion(project->url);
-    cell.date = cell.title = relativeDate(info.creationDate);
+    cell.date = cell.title = text(relativeDate(info.creationDate));
     if (info.title) {
         cell.title = cell.name = text(*info.title);
         if (!AppUI::isPhone()) cell.path = "path: " + text(project->url.filename().string());

@@ -10,8 +10,7 @@ ScanPicker::ScanPicker(std::function<void(std::vector<ScanPtr>)> done) : done_(s
         loading_ = false;
         QList<PickerRow> rows;
         for (const ScanPtr& scan : scans_) {
-            const auto& info = scan->scanInfo;
-            rows << PickerRow{text(scan->url.string()), info && info->title ? text(*info->title) : "Untitled Scan",
+            rows << PickerRow{text(scan->url.string()), text(scan->shownName()),
                               thumbnailAddress(scan->thumbnailURL().value_or(std::filesystem::path()))};
         }
         rows_.assign(rows);

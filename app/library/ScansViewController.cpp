@@ -11,6 +11,7 @@
 #include "app/shell/Events.h"
 #include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/DateText.h"
 #include "app/storage/JournalState.h"
 #include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
@@ -46,16 +47,16 @@ LibraryScreen::Entry ScansViewController::entry(ItemPtr item) {
     const auto& info = scan->scanInfo;
     cell.id = text(scan->url.string());
     cell.version = fileVersion(scan->url);
-    cell.date = cell.title = relativeDate(scan->creationDate);
+    cell.date = text(relativeDate(scan->creationDate)), cell.title = text(scan->shownName());
     if (info && info->title) {
-        cell.title = cell.name = text(*info->title);
+        cell.name = cell.title;
         if (!AppUI::isPhone()) cell.path = "path: " + text(scan->url.filename().string());
     }
     if (info && info->meta_code && AppSettings::showScanCodeInScansListView.get()) cell.title = text(*info->meta_code);
 
     if (AppSettings::showMeasurementsInScansListView.get()) cell.info = measurements(*scan);
     else if (info && info->numFaces >= 1)
-        cell.info = text(UnitsUtils::formatCount(info->numVertices)) + " Verts   " + QString::number(info->numImages) + " Images";
+        cell.info = text(UnitsUtils::formatCount(info->numVertices)) + " Verts   " + QString::number(scan->numFrameImages()) + " Images";
 
     if (journalState(scan->url) != JournalState::None) cell.tags << "UNFINISHED";
     if (scan->hasTexturedModel()) cell.tags << "TEXTURED";

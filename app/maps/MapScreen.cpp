@@ -17,7 +17,7 @@ ScansMapViewController::ScansMapViewController(const std::vector<std::shared_ptr
     for (const auto& scan : scans) {
         const auto place = scan->location();
         if (!place) continue;
-        pins.push_back({.title = text(scan->scanInfo->title.value_or("Untitled Scan")), .latitude = place->latitude, .longitude = place->longitude,
+        pins.push_back({.title = text(scan->shownName()), .latitude = place->latitude, .longitude = place->longitude,
                         .picture = thumbnailAddress(scan->thumbnailURL().value_or(fs::path())), .open = [open, folder = scan->url] {
                             logLine(" Detail tapped ");
                             open(folder);

@@ -15,7 +15,7 @@ MapView::Prepared MapView::prepareMap(const Project& project, bool showScans) {
     if (showScans && prepared.mapOpacity > 0)
         for (const auto& scan : project.mobileScans())
             if (const auto place = scan->location())
-                prepared.pointsOfInterest.push_back({QString::fromStdString(scan->scanInfo->title.value_or("Scan")), place->latitude, place->longitude});
+                prepared.pointsOfInterest.push_back({QString::fromStdString(scan->shownName()), place->latitude, place->longitude});
     return prepared;
 }
 

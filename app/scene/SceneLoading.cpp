@@ -73,7 +73,7 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
     const auto scan = reference.scan();
     if (!scan) return model;
     model.record = scan->scanInfo.value_or(ScanInfo());
-    model.title = scan->scanInfo && scan->scanInfo->title ? text(*scan->scanInfo->title) : "scan";
+    model.title = text(scan->shownName());
     const fs::path best = scan->meshURL().value_or(fs::path());
     for (const fs::path& file : {best, scan->url / "export_refined.obj", scan->url / "export.obj", scan->url / "points.ply"}) {
         std::error_code error;

@@ -1,6 +1,7 @@
 #include "app/storage/Scan.h"
 
 #include "app/storage/AppSettings.h"
+#include "app/storage/DateText.h"
 #include "app/storage/FileExchange.h"
 #include "app/storage/FolderCopy.h"
 #include "app/storage/JournalState.h"
@@ -85,11 +86,12 @@ std::shared_ptr<Scan> Scan::init(const fs::path& path) {
         logLine(fenced.reason());
         return nullptr;
     }
-    Date created = fileDate(path, FileDateKey::creationDate).value_or(std::chrono::system_clock::now());
     std::error_code error;
     fs::path folder = fs::absolute(path, error).lexically_normal();
     if (!folder.has_filename()) folder = folder.parent_path();  // "name/"
-    std::shared_ptr<Scan> scan(new Scan(folder, created));
+    auto created = dateOfName(folder.filename());
+    if (!created) created = fileDate(path, FileDateKey::creationDate);
+    std::shared_ptr<Scan> scan(new Scan(folder, created.value_or(std::chrono::system_clock::now())));
     scan->loadScanInfo();
     return scan;
 }
@@ -139,6 +141,7 @@ std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
         }
     }, 8);
     std::erase(scans, nullptr);
+    std::stable_sort(scans.begin(), scans.end(), [](const auto& a, const auto& b) { return a->creationDate > b->creationDate; });
     return scans;
 }
 
@@ -200,6 +203,8 @@ Result<std::string> Scan::writeRecord(const fs::path& file) const {
     }
     return record.dump();
 }
+
+std::string Scan::shownName() const { return scanInfo && scanInfo->title ? *scanInfo->title : relativeDate(creationDate); }
 
 bool Scan::textureFits() const { return !(scanInfo && scanInfo->refinedSinceTextured && present(url / refinedMesh)); }
 

@@ -37,7 +37,7 @@ std::vector<std::string> texturedModelFiles();
 class Scan {
 public:
     const std::filesystem::path url;
-    const Date creationDate;
+    const Date creationDate;           ///< as the folder's name tells it, so that copies keep it; else the disk's
     std::optional<ScanInfo> scanInfo;  ///< absent when the folder has no readable record
 
     /// Opens a folder; null when it holds no mesh, cloud or first depth image, and no recording that isn't finished.
@@ -58,6 +58,9 @@ public:
     /// Writes what was changed since this object last read or wrote its record; what others
     /// changed on disk meanwhile stays. Nothing happens without a record.
     Result<void> saveScanInfo();
+
+    /// What people see: the title, or when it was captured, such as "Today, 23:34".
+    std::string shownName() const;
 
     // The model of the scan is the newest finished one. Every view, export, upload and count takes it; "untextured" only
     // leaves out its colours.

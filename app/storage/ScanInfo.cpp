@@ -112,6 +112,7 @@ ScanInfo scanInfoFromJson(const json& document) {
         if (const json* value = jsonMember(document, key)) read(*value, field);
     });
     if (info.editTransform && !info.editTransform->inverse().allFinite()) info.editTransform.reset();   // no edit flattens a model
+    if (info.title == "" || info.title == "Untitled Scan") info.title.reset();   // earlier versions wrote it into every scan
     return info;
 }
 

@@ -58,7 +58,7 @@ static bool isInvertible(const Eigen::Matrix4f& matrix) { return matrix.allFinit
 std::string SceneItem::displayName() const {
     if (type == SceneItemType::group) return name;
     const auto scan = scanRef ? scanRef->scan() : nullptr;
-    return scan && scan->scanInfo && scan->scanInfo->title ? *scan->scanInfo->title : "Unknown_";
+    return scan ? scan->shownName() : "Unknown_";
 }
 
 Eigen::Matrix4f SceneItem::sceneFromFile(bool textured) const {

@@ -10,6 +10,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <map>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -220,6 +221,35 @@ TEST_F(ScanTest, ListsScansNewestFirst) {
     EXPECT_EQ(scans[2]->url.filename(), "old");
     EXPECT_EQ(scans[2]->creationDate, start);
     EXPECT_FALSE(scans[0]->scanInfo);
+}
+
+TEST_F(ScanTest, ACopiedLibraryKeepsNamesAndOrder) {
+    // The disk's dates are those of the copy, here in reverse.
+    const std::vector<std::string> newestFirst{"2024_12_25_23_11_10", "2024_12_25_23_11_0912", "2024_12_25_23_11_09_10", "2024_12_25_23_11_09_2",
+                                               "2024_12_25_23_11_09", "2024_12_25_23_11_08"};
+    std::map<std::string, Date> dates;
+    for (const std::string& name : newestFirst) folder(name), dates[name] = Date() + std::chrono::hours(dates.size());
+    folder("2024_13_25_23_11_09"), folder("2024_12_25_23_11_09 old");   // no names of new scans
+    auto earlier = setFileDateReader([&](const fs::path& path, FileDateKey) -> std::optional<Date> { return dates[path.filename()]; });
+    const auto scans = Scan::loadAllScans();
+    setFileDateReader(earlier);
+    ASSERT_EQ(scans.size(), newestFirst.size() + 2);
+    for (size_t i = 0; i < newestFirst.size(); ++i) EXPECT_EQ(scans[i]->url.filename(), newestFirst[i]);
+    EXPECT_EQ(scans.back()->creationDate, Date());
+    EXPECT_EQ(scans[0]->shownName(), "25 Dec 2024, 23:11");
+}
+
+TEST_F(ScanTest, AScanWithoutTitleIsShownByItsTime) {
+    const auto mine = scan("a", "Untitled Scan"), other = scan("b");   // earlier versions stored this
+    const std::string stored = readFile(mine->url / "info.json").value();
+    const auto now = Scan::init(mine->url);
+    EXPECT_FALSE(now->scanInfo->title);
+    EXPECT_TRUE(now->shownName().starts_with("Today, ") || now->shownName().starts_with("Yesterday, ")) << now->shownName();
+    EXPECT_EQ(now->exportFileName("glb", "model"), "model.glb");
+    ASSERT_TRUE(now->saveScanInfo());
+    EXPECT_EQ(readFile(mine->url / "info.json").value(), stored);
+    other->scanInfo->title = "Chair";
+    EXPECT_EQ(other->shownName(), "Chair");
 }
 
 TEST_F(ScanTest, CopiesAreWholeAndNumbered) {

@@ -45,7 +45,7 @@ void exportScan(const Arguments& arguments) {
     if (arguments.words.empty()) throw UsageError("Which scan?");
     const auto scan = openScan(arguments.words[0]);
     const ExportOptions options{.textureEnabled = !arguments.has("untextured"), .zipFilesEnabled = arguments.has("zip"),
-                                .modelName = scan->url.filename(), .appendDateToName = false, .density = density};
+                                .appendDateToName = false, .density = density};
     const ExportedFiles files = orThrow(exportTo(*scan, format, options, arguments.text("out", "."), terminalJob("Exporting")));
     if (wantsJson()) {
         nlohmann::json paths = nlohmann::json::array();
