@@ -7,6 +7,7 @@
 #include "core/meshing/Weld.h"
 #include "core/scene/Image.h"
 #include "core/tex/DepthRender.h"
+#include "core/tex/SavedDepth.h"
 #include "core/tex/exposure.h"
 #include "core/tex/photographs.h"
 #include "core/tex/projection.h"
@@ -17,12 +18,16 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <optional>
 #include <tbb/enumerable_thread_specific.h>
 
 namespace {
 using tex::DepthRender;
+using tex::Development;
 using tex::Glimpse;
 using tex::ProjectedVertex;
+using tex::SavedDepth;
+using tex::Sight;
 using Colour = Eigen::Array3f;  // 0 to 255
 
 struct Scan {
@@ -49,11 +54,13 @@ std::vector<FrameData> thinned(const std::vector<FrameData>& frames) {
 // Blur of a photograph in pixels: a quality of 0 is a turn of 3.5 rad/s, about 50 pixels in 1/100 s.
 float sharpness(const Camera2& camera) { return 1 / (1 + 50 * std::clamp(1 - camera.motionQuality, 0.f, 1.f)); }
 
-// A photograph's colour at the scan's common exposure. White stays white: how bright it was is not known.
-Colour developed(const Colour& colour, const Colour& gain) {
-    float white = std::clamp((colour.minCoeff() - 225) / 25, 0.f, 1.f);
-    return (colour * (gain + white * (1 - gain).max(0))).min(255);
+// Where a pixel lies in its photograph, from 0 to 1.
+Eigen::Array2f placeIn(const Pixels8& photo, const Eigen::Vector2f& pixel) {
+    return (pixel.array() + 0.5f) / Eigen::Array2f(float(photo.width), float(photo.height));
 }
+
+// What stands before a face is painted on it only where no other photograph shows the face.
+float trust(Sight sight) { return sight == Sight::confirmed ? 1 : sight == Sight::unmeasured ? 1e-3f : 1e-6f; }
 
 void store(uint8_t* to, const Colour& colour) {
     for (int c = 0; c < 3; ++c) to[c] = uint8_t(std::clamp(colour[c] + 0.5f, 0.f, 255.f));
@@ -244,13 +251,17 @@ struct CellTexture {
     }
 
     /// `matrix` leads into `photo`.
-    Colour paint(size_t face, const Eigen::Matrix<float, 3, 4>& matrix, const Pixels8& photo, const Colour& gain) {
+    Colour paint(size_t face, const Eigen::Matrix<float, 3, 4>& matrix, const Pixels8& photo, const Development& development) {
         Eigen::Matrix3f corners;
         for (int k = 0; k < 3; ++k) corners.col(k) = matrix * vertex(mesh, mesh.indices[3 * face + k]).homogeneous();
         Colour sum{0, 0, 0};
         forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f& weights, bool shared) {
             Eigen::Vector3f at = corners * weights;
-            Colour colour = at.z() > 0 ? developed(image::colour_at(photo, at.hnormalized()), gain) : Colour(0, 0, 0);
+            Colour colour(0, 0, 0);
+            if (at.z() > 0) {
+                const Eigen::Vector2f pixel = at.hnormalized();
+                colour = development(image::colour_at(photo, pixel), placeIn(photo, pixel));
+            }
             put(face, x, y, shared, colour);
             if (!shared) sum += colour;
         });
@@ -309,6 +320,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
         s.depth.spreadNearest(4);
         for (size_t v = 0; v < s.seen.size(); ++v)
             if (s.visible[v] && 1 / s.seen[v].inverse < 1.05f / s.depth.at(s.seen[v].x, s.seen[v].y) + 0.1f) s.visible[v] |= clear;
+        const SavedDepth measured(frames[i]);
         float sharp = sharpness(camera);
         for (size_t f = 0; f < faces; ++f) {
             const uint32_t* corner = &mesh.indices[3 * f];
@@ -316,23 +328,24 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             if (!visible) continue;
             const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
             if (!(facingArea(a, b, c) > 0)) continue;
-            Colour colour = image::colour_at(small, {tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce)});
-            bool overexposed = colour.maxCoeff() > 250;  // its true colour is lost
+            const Eigen::Vector2f middle(tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce));
+            const Colour colour = image::colour_at(small, middle);
+            const Sight sight = measured(a, b, c);
             // Pixels for a piece of the surface, once more by the angle.
             float cosine = std::max(normals[f].dot((camera.position - vertex(mesh, corner[0])).normalized()), 0.02f);
-            float score = sharp * a.inverse * a.inverse * cosine * cosine * (overexposed ? 0.1f : 1) * (visible & clear ? 1 : 0.1f);
+            float score = sharp * a.inverse * a.inverse * cosine * cosine * tex::unclipped(colour) * trust(sight) * (visible & clear ? 1 : 0.1f);
             uint64_t mine = uint64_t(std::bit_cast<uint32_t>(score)) << 32 | ~uint32_t(i);
             std::atomic_ref slot(best[f]);
             uint64_t held = slot.load(std::memory_order_relaxed);
             while (mine > held && !slot.compare_exchange_weak(held, mine, std::memory_order_relaxed)) {}
-            if (f % stride == 0) glimpses[i].push_back({uint32_t(f / stride), colour});
+            if (f % stride == 0 && sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, placeIn(small, middle)});
         }
     });
     if (!going) return Failure{"Cancelled"};
     tex::tell_left_out(all, damaged, job);
 
     logLine(" ------- Getting average color");
-    std::vector<Colour> gains = tex::evenExposures(glimpses, faces / stride + 1);
+    const std::vector<Development> developed = tex::developments(glimpses, faces / stride + 1);
     std::vector<std::vector<uint32_t>> shownBy(frames.size());
     for (size_t f = 0; f < faces; ++f)
         if (best[f]) shownBy[~uint32_t(best[f])].push_back(uint32_t(f));
@@ -349,7 +362,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
         Pixels8 photo = photograph(frames[i], reduce);
         if (photo.empty()) return;
         matrix = tex::pixelFromWorld(frames[i].camera, 1 / float(reduce), 1 / float(reduce));
-        for (uint32_t f : shownBy[i]) colours[f] = texture.paint(f, matrix, photo, gains[i]), known[f] = 1;
+        for (uint32_t f : shownBy[i]) colours[f] = texture.paint(f, matrix, photo, developed[i]), known[f] = 1;
     });
     if (!going) return Failure{"Cancelled"};
     if (std::find(known.begin(), known.end(), 1) == known.end()) return Failure{"no face could be textured"};
@@ -395,25 +408,28 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
     // Whole numbers, so that the sums don't depend on the order of the frames.
     struct Sum { uint32_t colour[3] = {}, weight = 0; };
     std::vector<Sum> sums(faces);
-    std::vector<Colour> means, gains;
+    std::vector<Colour> means;
+    std::vector<Development> developed;
     size_t stride = std::max<size_t>(faces / 20000, 1);
     std::vector<std::vector<Glimpse>> glimpses(frames.size());
     constexpr int reduce = 4, depthReduce = 6, radius = 4;
     std::vector<Pixels8> photographs(frames.size());  // half a megabyte each
+    std::vector<std::optional<SavedDepth>> measured(frames.size());
 
-    // Without `gains`, looks at some faces to find them. Then adds what every photograph shows of each face;
+    // At first it looks at some faces, to find how to develop the photographs. Then adds what every photograph shows of each face;
     // with `means` known, what differs from them counts less.
     auto gather = [&](float from, float to) {
         return forEachFrame<Scratch>(frames.size(), job, from, to, [&](size_t i, Scratch& s) {
             const Camera2& camera = frames[i].camera;
             Pixels8& small = photographs[i];
-            if (gains.empty()) small = photograph(frames[i], reduce);
+            if (developed.empty()) small = photograph(frames[i], reduce);
             if (small.empty()) return;
+            if (developed.empty()) measured[i].emplace(frames[i]);
             projectVertices(mesh, camera, s.seen);
             s.depth.render(mesh, camera, s.seen, depthReduce);
             s.depth.spreadNearest(radius);  // colours near an edge may belong to what is before it
             float sharp = sharpness(camera);
-            for (size_t f = 0; f < faces; f += gains.empty() ? stride : 1) {
+            for (size_t f = 0; f < faces; f += developed.empty() ? stride : 1) {
                 const uint32_t* corner = &mesh.indices[3 * f];
                 const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
                 if (!insidePhotograph(a, camera) || !insidePhotograph(b, camera) || !insidePhotograph(c, camera)) continue;
@@ -426,13 +442,15 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
                 float reach = (radius + 0.5f) * depthReduce * (perColumn + perRow);
                 if (!notBehind((a.inverse + b.inverse + c.inverse) / 3 + reach,
                                s.depth.at((a.x + b.x + c.x) / 3, (a.y + b.y + c.y) / 3))) continue;
+                const Sight sight = (*measured[i])(a, b, c);
                 Colour colour = meanColour(small, reduce, a, b, c, area);
-                if (gains.empty()) {
-                    glimpses[i].push_back({uint32_t(f / stride), colour});
+                const Eigen::Array2f place = placeIn(small, {tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce)});
+                if (developed.empty()) {
+                    if (sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, place});
                     continue;
                 }
-                colour = developed(colour, gains[i]);
-                float weight = 1000 * sharp * std::max(viewingCosine(mesh, corner, camera), 0.f);
+                colour = developed[i](colour, place);
+                float weight = 1000 * sharp * std::max(viewingCosine(mesh, corner, camera), 0.f) * trust(sight);
                 if (!means.empty()) weight /= 1 + (colour - means[f]).matrix().squaredNorm() / 400;
                 auto whole = uint32_t(weight) + 1;
                 for (int k = 0; k < 3; ++k)
@@ -450,7 +468,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
     logLine(" ------- computing score");
     if (!gather(0, 0.2f)) return Failure{"Cancelled"};
     tex::tell_left_out(all, size_t(std::count_if(photographs.begin(), photographs.end(), [](auto& photo) { return photo.empty(); })), job);
-    gains = tex::evenExposures(glimpses, faces / stride + 1);
+    developed = tex::developments(glimpses, faces / stride + 1);
     if (!gather(0.2f, 0.5f)) return Failure{"Cancelled"};
     normalise();
     std::fill(sums.begin(), sums.end(), Sum{});

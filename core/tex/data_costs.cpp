@@ -55,9 +55,7 @@ private:
 };
 
 // Which vertices lie close to the edge of something nearer, where a small error of the mesh or the pose shows that instead.
-std::vector<bool> besideOccluders(const SimpleObjMesh& mesh, const Camera2& camera) {
-    std::vector<ProjectedVertex> seen;
-    projectVertices(mesh, camera, seen);
+std::vector<bool> besideOccluders(const SimpleObjMesh& mesh, const Camera2& camera, const std::vector<ProjectedVertex>& seen) {
     DepthRender depth;
     depth.render(mesh, camera, seen, 4);
     depth.spreadNearest(4);
@@ -81,7 +79,10 @@ std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const SimpleO
     std::vector<SeenFace> seen;
     if (!view.load_image()) return seen;
     VisibleVertices vertices(mesh, tree, view, rayStart);
-    const std::vector<bool> beside = besideOccluders(shape, view.camera());
+    std::vector<ProjectedVertex> projected;
+    projectVertices(shape, view.camera(), projected);
+    const std::vector<bool> beside = besideOccluders(shape, view.camera(), projected);
+    const SavedDepth measured(view.frame());
     for (uint32_t f = 0; f < mesh.num_faces(); ++f) {
         const uint32_t* corner = mesh.face(f);
         if (!(vertices.inImage(corner[0]) && vertices.inImage(corner[1]) && vertices.inImage(corner[2]))) continue;
@@ -102,8 +103,8 @@ std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const SimpleO
         info.view = index;
         view.get_face_info(vertices.pixel(corner[0]), vertices.pixel(corner[1]), vertices.pixel(corner[2]), info);
         if (info.quality == 0) continue;
-        // Overexposed colours are lost, and another view may still have them.
-        factor *= std::clamp((1 - info.mean_colour.maxCoeff()) / 0.05f, 0.1f, 1.f);
+        info.sight = measured(projected[corner[0]], projected[corner[1]], projected[corner[2]]);
+        factor *= unclipped(255 * info.mean_colour);
         info.quality *= factor * (0.9f * view.motion_quality() + 0.1f);
         seen.push_back({f, info});
     }
@@ -112,17 +113,36 @@ std::vector<SeenFace> evaluate_view(const zol::TriangleMesh& mesh, const SimpleO
 }
 
 // Lets the views agree in brightness and tint, as far as the same faces show it.
-void even_exposures(size_t faces, std::vector<TextureView>& views, std::vector<std::vector<SeenFace>>& seen) {
-    const size_t stride = std::max<size_t>(faces / 20000, 1);
+void even_exposures(const zol::TriangleMesh& mesh, std::vector<TextureView>& views, std::vector<std::vector<SeenFace>>& seen) {
+    const size_t faces = mesh.num_faces(), stride = std::max<size_t>(faces / 20000, 1);
+    auto glimpse = [&](const TextureView& view, const SeenFace& s) {
+        const Eigen::Vector3f centre = (mesh.corner(s.face, 0) + mesh.corner(s.face, 1) + mesh.corner(s.face, 2)) / 3;
+        return Glimpse{uint32_t(s.face / stride), 255 * s.info.mean_colour, view.place(view.pixel_coords(centre))};
+    };
     std::vector<std::vector<Glimpse>> glimpses(views.size());
-    for (size_t v = 0; v < views.size(); ++v)
-        for (const SeenFace& s : seen[v])
-            if (s.face % stride == 0) glimpses[v].push_back({uint32_t(s.face / stride), 255 * s.info.mean_colour.array()});
-    auto gains = evenExposures(glimpses, faces / stride + 1);
     parallelFor(views.size(), [&](size_t v) {
-        views[v].set_gain(gains[v]);
-        for (SeenFace& s : seen[v]) s.info.mean_colour = yCbCr(s.info.mean_colour.array() * gains[v]);
+        for (const SeenFace& s : seen[v])
+            if (s.face % stride == 0 && s.info.sight != Sight::elsewhere) glimpses[v].push_back(glimpse(views[v], s));
     });
+    const std::vector<Development> developed = developments(glimpses, faces / stride + 1);
+    parallelFor(views.size(), [&](size_t v) {
+        views[v].set_development(developed[v]);
+        for (SeenFace& s : seen[v]) {
+            const Glimpse shown = glimpse(views[v], s);
+            s.info.mean_colour = yCbCr(developed[v](shown.colour, shown.place) / 255);
+        }
+    });
+}
+
+// The views that see a face as freely as any, in their order; the others can't be used. A face costs at most 1 in the
+// choice of views, as much as an edge of a seam: a mere lower quality would leave small wrong patches, since removing
+// them costs more.
+std::span<FaceViewInfo> freest(std::span<FaceViewInfo> infos) {
+    Sight best = Sight::elsewhere;
+    for (const FaceViewInfo& info : infos) best = std::min(best, info.sight);
+    auto others = std::stable_partition(infos.begin(), infos.end(), [&](const FaceViewInfo& info) { return info.sight == best; });
+    for (auto info = others; info != infos.end(); ++info) info->quality = 0;
+    return {infos.begin(), others};
 }
 
 // The views of every face, one face after the other and each in the order of the views.
@@ -165,9 +185,9 @@ SparseTable compute_data_costs(const zol::TriangleMesh& mesh, std::vector<Textur
         job.report(float(++done) / float(views.size()));
     });
 
-    even_exposures(mesh.num_faces(), views, seen);
+    even_exposures(mesh, views, seen);
     FaceViewInfos faces(mesh.num_faces(), std::move(seen));
-    parallelFor(mesh.num_faces(), [&](size_t f) { remove_photometric_outliers(faces.of(f)); }, 1024);
+    parallelFor(mesh.num_faces(), [&](size_t f) { remove_photometric_outliers(freest(faces.of(f))); }, 1024);
     float best = 0;
     for (const FaceViewInfo& info : faces.infos) best = std::max(best, info.quality);
     Histogram qualities(10000, 0, best);

@@ -55,30 +55,19 @@ std::vector<PatchCandidate> candidatesOf(size_t view, const UniGraph& graph, con
     return candidates;
 }
 
-// What a photograph's samples stand for, for each channel.
-using LightTable = std::array<std::array<float, 256>, 3>;
-
-LightTable lightTable(const TextureView& view, const Settings& settings) {
-    LightTable table;
-    for (size_t c = 0; c < 3; ++c)
-        for (size_t i = 0; i < 256; ++i) {
-            float light = view.gain()[Eigen::Index(c)] * float(i) / 255;
-            table[c][i] = settings.gamma_correction ? std::pow(light, 2.2f) : light;
-        }
-    return table;
-}
-
 // Cuts the box and a frame of one pixel around it; outside the photograph its border repeats.
-TexturePatch cut(const Pixels8& photo, PatchCandidate candidate, UniGraph::Label label, const LightTable& light) {
+TexturePatch cut(const TextureView& view, PatchCandidate candidate, UniGraph::Label label, bool gamma) {
+    const Pixels8& photo = view.get_image();
     Eigen::Vector2i origin = candidate.box.min() - Eigen::Vector2i(1, 1), size = candidate.box.sizes() + Eigen::Vector2i(3, 3);
     PixelsF image(size.x(), size.y(), 3);
-    for (int y = 0; y < size.y(); ++y) {
-        float* to = image.row(y);
+    for (int y = 0; y < size.y(); ++y)
         for (int x = 0; x < size.x(); ++x) {
-            const uint8_t* from = &photo.at(std::clamp(origin.x() + x, 0, photo.width - 1), std::clamp(origin.y() + y, 0, photo.height - 1));
-            for (int c = 0; c < 3; ++c) *to++ = light[size_t(c)][from[c]];
+            const Eigen::Vector2i pixel(std::clamp(origin.x() + x, 0, photo.width - 1), std::clamp(origin.y() + y, 0, photo.height - 1));
+            const uint8_t* from = &photo.at(pixel.x(), pixel.y());
+            Eigen::Array3f light = view.development()({float(from[0]), float(from[1]), float(from[2])}, view.place(pixel.cast<float>())) / 255;
+            if (gamma) light = light.pow(2.2f);
+            Eigen::Array3f::Map(&image.at(x, y)) = light;
         }
-    }
     for (Eigen::Vector2f& p : candidate.pixels) p -= origin.cast<float>();
     return {label, std::move(candidate.faces), std::move(candidate.pixels), std::move(image)};
 }
@@ -147,9 +136,7 @@ TexturePatches generate_texture_patches(const UniGraph& graph, const zol::Triang
         std::vector<PatchCandidate> candidates = candidatesOf(v, graph, mesh, views[v]);
         if (!candidates.empty() && !job.cancelled()) {
             if (!views[v].load_image()) throw std::runtime_error("Can't read the image \"" + views[v].image_file() + "\" any more");
-            const LightTable light = lightTable(views[v], settings);
-            for (PatchCandidate& candidate : candidates)
-                ofView[v].push_back(cut(views[v].get_image(), std::move(candidate), label, light));
+            for (PatchCandidate& candidate : candidates) ofView[v].push_back(cut(views[v], std::move(candidate), label, settings.gamma_correction));
             views[v].release_image();
         }
         job.report(float(++done) / float(views.size()));

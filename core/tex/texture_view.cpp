@@ -17,8 +17,8 @@ float cross(const Eigen::Vector2f& a, const Eigen::Vector2f& b) { return a.x() *
 }
 
 TextureView::TextureView(const FrameData& frame, float scale)
-    : image_file_(frame.imagePath), camera_(frame.camera), camera_pos_(frame.camera.imagePose.topRightCorner<3, 1>()) {
-    auto size = readImageSize(image_file_);
+    : frame_(frame), camera_pos_(frame.camera.imagePose.topRightCorner<3, 1>()) {
+    auto size = readImageSize(frame_.imagePath);
     if (!size) {
         logLine(size.reason());
         damaged_ = true;
@@ -30,7 +30,7 @@ TextureView::TextureView(const FrameData& frame, float scale)
 
 void TextureView::resize(int width, int height) {
     width_ = width, height_ = height;
-    pixel_from_world_ = pixelFromWorld(camera_, float(width) / float(camera_.imageWidth), float(height) / float(camera_.imageHeight));
+    pixel_from_world_ = pixelFromWorld(frame_.camera, float(width) / float(frame_.camera.imageWidth), float(height) / float(frame_.camera.imageHeight));
 }
 
 void TextureView::enlarge(float factor) {
@@ -44,7 +44,7 @@ bool TextureView::load_image() {
     if (!width_) return false;
     int reduce = 1;  // decoding at a fraction of the size saves most of the time
     while (reduce < 8 && full_.width >= 2 * reduce * width_ && full_.height >= 2 * reduce * height_) reduce *= 2;
-    auto image = readImage(image_file_, 0, reduce);
+    auto image = readImage(frame_.imagePath, 0, reduce);
     if (!image) {
         logLine(image.reason());
         damaged_ = true;

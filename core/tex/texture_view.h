@@ -4,6 +4,8 @@
 #include "core/base/Pixels.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/scene/TriangleMesh.h"
+#include "core/tex/SavedDepth.h"
+#include "core/tex/exposure.h"
 #include "core/tex/settings.h"
 
 #include <Eigen/Core>
@@ -15,6 +17,7 @@ namespace tex {
 /// A face as one view shows it.
 struct FaceViewInfo {
     uint16_t view;                ///< its place in the list of views
+    Sight sight = Sight::confirmed;
     float quality = 0;            ///< the visible area in pixels, weighted; 0 for what can't be used
     Eigen::Vector3f mean_colour;  ///< red, green, blue; 1 is full
 };
@@ -25,22 +28,25 @@ public:
     /// `scale` is the size at which the photograph is used. One that can't be read gets no pixels and sees nothing.
     TextureView(const FrameData& frame, float scale);
 
-    const std::string& image_file() const { return image_file_; }
-    const Camera2& camera() const { return camera_; }
+    const std::string& image_file() const { return frame_.imagePath; }
+    const FrameData& frame() const { return frame_; }
+    const Camera2& camera() const { return frame_.camera; }
     int width() const { return width_; }
     int height() const { return height_; }
     /// How much larger the photograph itself is.
     float reserve() const { return width_ ? float(full_.width) / float(width_) : 1; }
     const Eigen::Vector3f& camera_pos() const { return camera_pos_; }
-    float motion_quality() const { return camera_.motionQuality; }
+    float motion_quality() const { return frame_.camera.motionQuality; }
     /// Whether the photograph turned out to have more than one channel; the image has three in any case.
     bool has_colour() const { return has_colour_; }
     /// Whether reading the photograph failed.
     bool damaged() const { return damaged_; }
 
-    /// What the image's colours are to be multiplied by, so that they agree with the other views'.
-    const Eigen::Array3f& gain() const { return gain_; }
-    void set_gain(const Eigen::Array3f& gain) { gain_ = gain; }
+    /// What makes the image's colours agree with the other views'.
+    const Development& development() const { return development_; }
+    void set_development(const Development& development) { development_ = development; }
+    /// Where a pixel lies in the image, from 0 to 1, as a development asks for it.
+    Eigen::Array2f place(const Eigen::Vector2f& pixel) const { return (pixel.array() + 0.5f) / Eigen::Array2f(float(width_), float(height_)); }
 
     /// Uses the photograph at `factor` times the present size, up to its own. What was seen before is still seen.
     void enlarge(float factor);
@@ -63,14 +69,13 @@ public:
 private:
     void resize(int width, int height);
 
-    std::string image_file_;
-    Camera2 camera_;
+    FrameData frame_;
     ImageSize full_;
     int width_ = 0, height_ = 0;
     Eigen::Vector3f camera_pos_;
     Eigen::Matrix<float, 3, 4> pixel_from_world_;
     bool has_colour_ = false, damaged_ = false;
-    Eigen::Array3f gain_{1, 1, 1};
+    Development development_;
     Pixels8 image_;
 };
 

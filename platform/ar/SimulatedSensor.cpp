@@ -83,7 +83,14 @@ Eigen::Matrix4f SimulatedSensor::projection() const {
 }
 
 float SimulatedSensor::exposure(uint32_t frame) const {
-    return 1 + options_.exposureSwing * std::sin(float(frame) * 0.37f);
+    const float turn = 2 * float(M_PI) * float(frame) / float(options_.driftFrames);
+    return 1 + options_.exposureSwing * std::sin(float(frame) * 0.37f) + options_.exposureDrift * std::sin(turn);
+}
+
+Eigen::Array3f SimulatedSensor::balance(uint32_t frame) const {
+    const float turn = 2 * float(M_PI) * float(frame) / float(options_.driftFrames);
+    const float warmth = 0.4f * options_.exposureDrift * std::sin(0.7f * turn + 1);
+    return {1 + warmth, 1, 1 - warmth};
 }
 
 Pixels8 SimulatedSensor::colour(const Eigen::Matrix4f& worldFromCamera, uint32_t frame, const Eigen::Matrix4f* poseAtEnd) const {
@@ -91,7 +98,8 @@ Pixels8 SimulatedSensor::colour(const Eigen::Matrix4f& worldFromCamera, uint32_t
     const bool blurred = options_.motionBlur > 0 && poseAtEnd;
     const int moments = blurred ? 7 : 1;
     const auto& table = displayTable();
-    const float gain = exposure(frame) / float(moments);
+    const Eigen::Array3f gain = balance(frame) * exposure(frame) / float(moments);
+    const float corner = float(width * width + height * height) / 4;
     Pixels8 image(width, height, 3);
     std::vector<uint16_t> kind(size_t(width) * height);
     std::vector<float> summed(blurred ? image.data.size() : 0);
@@ -115,9 +123,12 @@ Pixels8 SimulatedSensor::colour(const Eigen::Matrix4f& worldFromCamera, uint32_t
         }
         const Pinhole camera(pose, intrinsics());
         auto put = [&](int x, int y, float r, float g, float b) {
-            if (!blurred) return store(x, y, r * gain, g * gain, b * gain);
+            const float dx = float(x) - float(width) / 2, dy = float(y) - float(height) / 2;
+            const float bright = 1 - options_.falloff * (dx * dx + dy * dy) / corner;
+            r *= bright * gain[0], g *= bright * gain[1], b *= bright * gain[2];
+            if (!blurred) return store(x, y, r, g, b);
             float* sum = &summed[(size_t(y) * width + size_t(x)) * 3];
-            sum[0] += r * gain, sum[1] += g * gain, sum[2] += b * gain;
+            sum[0] += r, sum[1] += g, sum[2] += b;
         };
         parallelFor(size_t(down), [&](size_t row) {
             SimulatedScene::Rays rays;

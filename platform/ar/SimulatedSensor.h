@@ -20,7 +20,10 @@ public:
         bool depthThroughCentres = false;  ///< depth pixel x looks through the middle of the colour pixels it covers, not through colour pixel x · width / depthWidth
         float depthNoise = 0;              ///< 1: as strong as a tablet's
         float imageNoise = 0;              ///< 1: as in a lit room
-        float exposureSwing = 0;           ///< 0.3: photographs up to 30 % brighter and darker than the first
+        float exposureSwing = 0;           ///< 0.3: photographs up to 30 % brighter and darker than the first, each unlike the one before
+        float exposureDrift = 0;           ///< the same, but slowly, and the white balance wanders along
+        int driftFrames = 100;             ///< from one bright time to the next
+        float falloff = 0;                 ///< 0.3: that much less light in the corners
         float motionBlur = 0;              ///< seconds the shutter stays open; needs `velocityPose`
         uint32_t seed = 1;
     };
@@ -37,6 +40,8 @@ public:
     /// `poseAtEnd` is the pose when the shutter closes, for motion blur.
     Pixels8 colour(const Eigen::Matrix4f& worldFromCamera, uint32_t frame = 0, const Eigen::Matrix4f* poseAtEnd = nullptr) const;
     float exposure(uint32_t frame) const;
+    /// What the white balance makes of red, green and blue.
+    Eigen::Array3f balance(uint32_t frame) const;
 
     struct Depth {
         PixelsF metres;       ///< along the viewing axis

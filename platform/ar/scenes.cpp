@@ -123,10 +123,10 @@ void SceneBuilder::furnishedRoom() {
     place({0.25f, 0, 1.35f}, 25);
     box({0, 0.13f, 0}, {0.17f, 0.13f, 0.13f}, Fabric, 0xc9a878, 0x80603c, 0.03f);
 
-    // Floor lamp beside the sofa.
+    // Floor lamp beside the sofa, on a stand too thin for a live mesh.
     place({1.25f, 0, -1.60f});
     cylinder({0, 0.015f, 0}, 0.14f, 0.015f, Metal, 0x2c2c2c, 0x2c2c2c);
-    cylinder({0, 0.75f, 0}, 0.013f, 0.74f, Metal, 0x2c2c2c, 0x2c2c2c);
+    cylinder({0, 0.75f, 0}, 0.006f, 0.74f, Metal, 0x2c2c2c, 0x2c2c2c);
     tube({0, 1.52f, 0}, 0.16f, 0.008f, 0.14f, Fabric, 0xefe0bc, 0xd2b47c);
     place({0, 1.78f, -2.035f});
     box({-0.35f, 0.02f, 0}, {0.42f, 0.26f, 0.014f}, Painting, 0xe0c8a0, 0x8a4a3a, 0.003f).scale = 7;

@@ -11,6 +11,7 @@ namespace painted_room {
 namespace {
 using Eigen::Vector3f;
 const Eigen::AlignedBox3f room(Vector3f(-2, 0, -2), Vector3f(2, 2.5f, 2)), block(Vector3f(-0.4f, 0, -0.3f), Vector3f(0.4f, 0.8f, 0.3f));
+const Eigen::AlignedBox3f pole(Vector3f(1.7f, 0.5f, -0.015f), Vector3f(1.73f, 2, 0.015f));
 
 // Distance along the ray to where it enters or leaves the box; infinite when it misses.
 float hit(const Eigen::AlignedBox3f& box, const Eigen::Vector3f& from, const Eigen::Vector3f& ray, bool inside) {
@@ -74,7 +75,7 @@ Camera2 cameraAt(float turn, int width, int height) {
     return camera;
 }
 
-Pixels8 photograph(const Camera2& camera, float exposure) {
+Pixels8 photograph(const Camera2& camera, float exposure, bool withPole) {
     Pixels8 image(int(camera.imageWidth), int(camera.imageHeight), 3);
     Eigen::Matrix3f rays = camera.imagePose.topLeftCorner<3, 3>() * camera.intrinsics.inverse();
     parallelFor(size_t(image.height), [&](size_t y) {
@@ -82,13 +83,28 @@ Pixels8 photograph(const Camera2& camera, float exposure) {
             Eigen::Vector3f ray = rays * Eigen::Vector3f(float(x), float(y), 1);
             float distance = std::min(hit(room, camera.position, ray, true), hit(block, camera.position, ray, false));
             Eigen::Vector3f colour = colourAt(camera.position + distance * ray) * exposure;
+            if (withPole && hit(pole, camera.position, ray, false) < distance) colour.setZero();
             for (int c = 0; c < 3; ++c) image.at(x, int(y), c) = uint8_t(std::clamp(colour[c] + 0.5f, 0.f, 255.f));
         }
     }, 16);
     return image;
 }
 
-void saveFrame(const std::filesystem::path& folder, int index, const Camera2& camera, const Pixels8& image) {
+Pixels16 depth(const Camera2& camera, int width, int height, bool withPole) {
+    Pixels16 image(width, height);
+    const Eigen::Matrix3f rays = camera.imagePose.topLeftCorner<3, 3>() * camera.intrinsics.inverse();
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            // The rays' length along the viewing axis is 1.
+            const Vector3f ray = rays * Vector3f(float(x) * float(camera.imageWidth) / float(width), float(y) * float(camera.imageHeight) / float(height), 1);
+            float distance = std::min(hit(room, camera.position, ray, true), hit(block, camera.position, ray, false));
+            if (withPole) distance = std::min(distance, hit(pole, camera.position, ray, false));
+            image.at(x, y) = uint16_t(1000 * distance);
+        }
+    return image;
+}
+
+void saveFrame(const std::filesystem::path& folder, int index, const Camera2& camera, const Pixels8& image, const Pixels16& depth) {
     auto rows = [](const auto& matrix) {
         std::vector<float> numbers;
         for (int r = 0; r < matrix.rows(); ++r)
@@ -102,6 +118,7 @@ void saveFrame(const std::filesystem::path& folder, int index, const Camera2& ca
                           {"motionQuality", camera.motionQuality}};
     (void)writeFile(folder / (std::string(name) + ".json"), record.dump());
     (void)writeJpeg(folder / (std::string(name) + ".jpg"), image, 95);
+    if (!depth.empty()) (void)writePng(folder / ("depth" + std::string(name).substr(5) + ".png"), depth);
 }
 
 void saveMesh(const std::filesystem::path& folder, const SimpleObjMesh& mesh) {

@@ -68,6 +68,9 @@ TextureCheck TextureCheck::of(const std::filesystem::path& folder, const std::fu
     struct Side { Vector2f from, to; };
     std::map<std::array<float, 6>, Side> open;  // by the positions of the edge's ends
     double steps = 0, cuts = 0, kept = 0, differences = 0;
+    std::vector<Vector3f> colours;
+    std::vector<float> areas;
+    Eigen::Array3d trueLight(0, 0, 0), ownLight(0, 0, 0);
     for (size_t i = 0; i < mesh.indices.size(); i += 3) {
         const uint32_t* v = &mesh.indices[i];
         float area = (point(v[1]) - point(v[0])).cross(point(v[2]) - point(v[0])).norm() / 2;
@@ -77,6 +80,9 @@ TextureCheck TextureCheck::of(const std::filesystem::path& folder, const std::fu
         };
         const Vector3f colour = at(sample.weights);
         const float off = (sample.truth - colour).cwiseAbs().mean();
+        colours.push_back(colour), areas.push_back(area);
+        trueLight += double(area) * (sample.truth.array() * colour.array()).cast<double>();
+        ownLight += double(area) * colour.array().square().cast<double>();
         check.area += area;
         check.error += area * off;
         if (off > 40) check.wrong += area;
@@ -101,6 +107,8 @@ TextureCheck TextureCheck::of(const std::filesystem::path& folder, const std::fu
             open.erase(other);
         }
     }
+    const Eigen::Array3f gain = (trueLight / ownLight.max(1e-9)).cast<float>();
+    for (size_t f = 0; f < colours.size(); ++f) check.unevenness += areas[f] * (samples[f].truth.array() - gain * colours[f].array()).abs().mean() / check.area;
     check.error /= check.area, check.black /= check.area, check.wrong /= check.area;
     check.seamStep = cuts > 0 ? float(steps / cuts) : 0;
     check.detail = differences > 0 ? float(kept / differences) : 1;

@@ -9,6 +9,7 @@ struct TextureCheck {
     size_t faces = 0;
     float area = 0;        ///< square metres
     float error = 0;       ///< mean distance from the truth, per channel, over the surface
+    float unevenness = 0;  ///< the same after one gain for each channel: how bright the whole is, drifting light can't tell
     float seamStep = 0;    ///< mean step between both sides of edges where the texture is cut
     float black = 0;       ///< share of the surface that is black though it shouldn't be
     float wrong = 0;       ///< share of the surface that is more than 40 levels off

@@ -69,6 +69,29 @@ TEST(Texturing, ShowsTheTrueColoursOfADifficultScan) {
     }
 }
 
+// Exposure and white balance wander from wall to wall, and the corners of every photograph are dark.
+TEST(Texturing, ARoomLooksTheSameInDriftingLight) {
+    float steady[2] = {};
+    for (bool drifting : {false, true}) {
+        TemporaryFolder documents;
+        std::vector<std::string> words{"--documents", documents.path(), "capture", "--scene", "room", "--seconds", "6"};
+        if (drifting) words.push_back("--drifting");
+        ASSERT_EQ(runCommandLine(words), 0);
+        setDocumentsFolder({});
+        const auto scan = Scan::init(fs::directory_iterator(documents.path())->path());
+        ASSERT_TRUE(scan);
+        const std::string folder = scan->url, mesh = folder + "/export.obj";
+        const auto truth = capturedColours(*scan);
+        for (bool quick : {false, true}) {
+            ASSERT_EQ((quick ? quick_texture_mesh_full(mesh, folder, folder) : texture_mesh(mesh, folder, folder, folder, 0)).success, 1);
+            const float found = TextureCheck::of(folder, truth).unevenness;
+            if (drifting) EXPECT_LT(found, steady[quick] + 1) << quick;
+            else steady[quick] = found;
+            RecordProperty(std::string(quick ? "quick" : "full") + (drifting ? " drifting" : ""), std::to_string(found));
+        }
+    }
+}
+
 // A mesh with the noise and the rounded edges of a capture, between furniture that hides what is behind it.
 TEST(Texturing, ACapturedRoomHasNoCastsStepsOrBlackSpotsWhateverTheOptions) {
     TemporaryFolder documents;

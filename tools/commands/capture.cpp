@@ -89,6 +89,11 @@ std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
     walk.scene = ar::SimulatedScene::named(sensor.scene);
     walk.path = arguments.has("extend") || arguments.text("as") == "extension";   // another way through the same place
     walk.seconds = arguments.number("seconds", 0, 0, 3600);
+    if (arguments.has("drifting")) {
+        const double whole = walk.seconds > 0 ? walk.seconds : walk.scene->pathSeconds();
+        walk.sensor.exposureDrift = 0.26f, walk.sensor.falloff = 0.3f;
+        walk.sensor.driftFrames = int(whole * 30 / 3);
+    }
     walk.receiver.north = float(arguments.number("north", 0, -360, 360));
     return ar::simulatedSource(walk);
 }
@@ -130,7 +135,7 @@ std::shared_ptr<Scan> handToProject(const std::shared_ptr<Project>& project, App
 namespace {
 /// The front camera's frames have no poses yet, so there is no live view and nothing to steer: they are written as they come.
 std::filesystem::path captureFrontCamera(const Arguments& arguments) {
-    for (const char* option : {"replay", "extend", "project", "as", "live", "live-png"})
+    for (const char* option : {"replay", "extend", "project", "as", "drifting", "live", "live-png"})
         if (arguments.has(option)) throw UsageError("--" + std::string(option) + " isn't for the front camera");
     SampleScan sample = SampleScan::frontCamera(arguments.text("scene", "table"));
     sample.asVideo = arguments.has("video");
@@ -231,6 +236,7 @@ const Command captureCommand{
      {"as", "KIND", "new, alignment (ties the project to the place) or extension (finds its place by that); new if not given"},
      {"seconds", "N", "how long to walk; the whole scene if not given"},
      {"north", "DEGREES", "where north is in a simulated scene, clockwise from its -z axis; 0 if not given"},
+     {"drifting", "", "the simulated camera's exposure and white balance change slowly, and its corners are darker"},
      {"anyway", "", "records although the disk is nearly full"},
      {"live", "", "keeps the sensor's pace instead of running as fast as it can"},
      {"live-png", "DIR", "writes the live view every two seconds"}},

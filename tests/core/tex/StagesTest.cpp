@@ -286,12 +286,16 @@ TEST(TextureMesh, ReadsAnyMeshAndAnyPhotographs) {
     }
     painted_room::saveMesh(folder.path(), welded);
     ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
-    const std::string expected = *readFile(scan + "/textured_output.jpg");
+    const Pixels8 expected = *readImage(scan + "/textured_output.jpg");
     EXPECT_LT(TextureCheck::of(folder.path(), painted_room::colourAt).error, 6);
     for (const SimpleObjMesh& unusual : {insideOut, own}) {
         painted_room::saveMesh(folder.path(), unusual);
         ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
-        EXPECT_TRUE(*readFile(scan + "/textured_output.jpg") == expected);
+        const Pixels8 found = *readImage(scan + "/textured_output.jpg");
+        ASSERT_EQ(found.data.size(), expected.data.size());
+        int most = 0;   // other numbers for the vertices round the seams' sums another way
+        for (size_t k = 0; k < found.data.size(); ++k) most = std::max(most, std::abs(found.data[k] - expected.data[k]));
+        EXPECT_LE(most, 2);
     }
 
     // The odd sizes come first. A few cost only themselves; when most are spoilt, there is no texture.
@@ -321,6 +325,22 @@ TEST(TextureMesh, ReadsAnyMeshAndAnyPhotographs) {
             EXPECT_EQ((quick ? quick_texture_mesh_full(mesh, scan, scan, job) : texture_mesh(mesh, scan, scan, scan, 0, job)).success, 0);
             EXPECT_NE(job.reason().find("unit"), std::string::npos) << job.reason();
         }
+    }
+}
+
+TEST(TextureMesh, PaintsNoWallWithWhatStandsBeforeIt) {
+    TemporaryFolder folder;
+    const std::string scan = folder.path(), mesh = scan + "/export.obj";
+    painted_room::saveMesh(folder.path(), painted_room::mesh(0.06f));
+    for (int i = 0; i < 40; ++i) {
+        auto camera = painted_room::cameraAt(float(i) / 40, 480, 360);
+        painted_room::saveFrame(folder.path(), i, camera, painted_room::photograph(camera, 1, true), painted_room::depth(camera, 256, 192, true));
+    }
+    for (bool quick : {false, true}) {
+        ASSERT_EQ((quick ? quick_texture_mesh_full(mesh, scan, scan) : texture_mesh(mesh, scan, scan, scan, 0)).success, 1);
+        const auto check = TextureCheck::of(folder.path(), painted_room::colourAt);
+        EXPECT_EQ(check.black, 0) << quick;
+        EXPECT_LT(check.wrong, 1e-3f) << quick;
     }
 }
 

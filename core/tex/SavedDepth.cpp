@@ -1,0 +1,41 @@
+#include "core/tex/SavedDepth.h"
+
+#include "core/geometry/DepthFiles.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tex {
+
+SavedDepth::SavedDepth(const FrameData& frame) {
+    if (frame.depthPath.empty()) return;
+    auto depth = readDepth(frame, 0, false);
+    if (!depth) return;
+    any_ = sure_ = std::move(*depth);
+    dropUncertain(sure_, frame, 1);
+    scaleX_ = float(any_.width) / float(frame.camera.imageWidth), scaleY_ = float(any_.height) / float(frame.camera.imageHeight);
+}
+
+Sight SavedDepth::operator()(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c) const {
+    if (any_.empty()) return Sight::confirmed;
+    // The pixels around the face, and on each its depth; beyond its corners it is as far as they are.
+    const float ax = a.x * scaleX_, ay = a.y * scaleY_, bx = b.x * scaleX_ - ax, by = b.y * scaleY_ - ay, cx = c.x * scaleX_ - ax, cy = c.y * scaleY_ - ay;
+    const int x0 = int(ax + std::min({0.f, bx, cx})), x1 = std::min(int(ax + std::max({0.f, bx, cx})) + 1, any_.width - 1);
+    const int y0 = int(ay + std::min({0.f, by, cy})), y1 = std::min(int(ay + std::max({0.f, by, cy})) + 1, any_.height - 1);
+    const float area = bx * cy - by * cx, db = b.inverse - a.inverse, dc = c.inverse - a.inverse;
+    const float perColumn = area != 0 ? (db * cy - dc * by) / area : 0, perRow = area != 0 ? (dc * bx - db * cx) / area : 0;
+    const float low = std::min({a.inverse, b.inverse, c.inverse}), high = std::max({a.inverse, b.inverse, c.inverse});
+    bool confirmed = false, behind = false;
+    for (int y = y0; y <= y1; ++y)
+        for (int x = x0; x <= x1; ++x) {
+            const float depth = float(any_.at(x, y)) / 1000;
+            if (depth <= nearestDepth) continue;
+            const float surface = 1 / std::clamp(a.inverse + perColumn * (float(x) - ax) + perRow * (float(y) - ay), low, high);
+            const float slack = 0.05f + 0.03f * surface;
+            if (depth < surface - slack) return Sight::elsewhere;
+            if (sure_.at(x, y)) (depth < surface + slack ? confirmed : behind) = true;
+        }
+    return confirmed ? Sight::confirmed : behind ? Sight::elsewhere : Sight::unmeasured;
+}
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "core/base/Pixels.h"
+#include "core/geometry/Camera2.h"
+#include "core/tex/DepthRender.h"
+
+namespace tex {
+
+/// What the depth saved with a photograph says about a face, from best to worst.
+enum class Sight : uint8_t {
+    confirmed,   ///< it measured the face's surface
+    unmeasured,  ///< nothing sure: black and shining things give no depth, and may stand before the face
+    elsewhere,   ///< it measured something else: what stands before the face, or what lies behind a surface that isn't there
+};
+
+/// The depth that was saved with a photograph. It knows of what the mesh lacks: thin things, and whoever walked through.
+class SavedDepth {
+public:
+    /// Without a depth image that can be read, every face is confirmed: the mesh alone tells who sees it.
+    explicit SavedDepth(const FrameData& frame);
+
+    /// How a face is seen that the mesh itself leaves free. All corners must lie in the photograph.
+    Sight operator()(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c) const;
+
+private:
+    Pixels16 any_, sure_;   // millimetres; `sure_` lacks what the sensor itself doubts
+    float scaleX_ = 0, scaleY_ = 0;
+};
+
+}
