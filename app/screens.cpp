@@ -48,12 +48,12 @@ const std::vector<NamedScreen>& namedScreens() {
         {"tracks", true, [](const std::shared_ptr<Scan>& scan) {
             auto* viewer = new MeshViewController(scan);
             Shell::get().push(viewer);
-            viewer->openTracks();
+            viewer->performMeshAction("Keypoint Tracks");
         }},
         {"barcode", true, [](const std::shared_ptr<Scan>& scan) {
             auto* viewer = new MeshViewController(scan);
             Shell::get().push(viewer);
-            viewer->barcodeTapped();
+            viewer->performMeshAction("Barcode");
         }},
         {"scan-map", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new WKMapViewController(scan), Layer::FullScreen); }},
         {"share", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().present(new ExportViewController(scan)); }},

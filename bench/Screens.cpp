@@ -127,7 +127,7 @@ void viewer(Window& window, int faces) {
         return times[20];
     };
     const double plain = move();
-    screen->startMeasuring();
+    screen->performMeshAction("Measure");
     for (int i = 0; i < 40; ++i)
         screen->gesture({.phase = view3d::Gesture::Began, .at = screen->sceneView.size() / 2 + Eigen::Vector2f(float(i % 8 - 4), float(i / 8 - 2)) * 30});
     screen->back();
@@ -170,9 +170,9 @@ void clicks(Window& window, int faces) {
     click("box", [&] { screen->bboxButtonTapped(); });
     click("more", [&] { screen->moreActionsTapped(); });
     click("close", [] { Shell::get().dismiss(); });
-    click("process", [&] { screen->processTapped(); });
+    click("process", [&] { screen->performMeshAction("Process"); });
     click("close", [] { Shell::get().dismiss(); });
-    click("thumbnail", [&] { screen->captureThumbnail(); });
+    click("thumbnail", [&] { screen->performMeshAction("Capture Thumbnail"); });
     click("load again", [&] { screen->loadScan(); });
     screen = nullptr;
     std::printf("slowest %.0f\n", slowest);

@@ -34,5 +34,5 @@ struct MeshActionDefinition {
     const char* buttonPlace() const;
 };
 
-/// All actions, section by section. A new one is a line in MeshActions.cpp.
+/// All actions, section by section. A new family is a file in actions/ and a word in MeshActions.cpp.
 const std::vector<MeshActionDefinition>& meshActions();

@@ -1,29 +1,16 @@
 #include "app/viewer/MeshViewController.h"
 
-#include "app/ar/VirtualObjectsViewController.h"
-#include "app/editor/ObjEditorViewController.h"
-#include "app/export/ExportTo.h"
-#include "app/viewer/ScanRecord.h"
-#include "app/maps/WKMapViewController.h"
-#include "app/recording/CaptureContext.h"
-#include "app/recording/ViewController.h"
-#include "app/shell/Background.h"
 #include "app/shell/Events.h"
-#include "app/shell/SettingsViewController.h"
+#include "app/shell/Shell.h"
 #include "app/shell/Text.h"
+#include "app/shell/ToolsViewController.h"
 #include "app/storage/AppSettings.h"
-#include "app/storage/ScanCode.h"
+#include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
 #include "app/survey/SurveyInvitation.h"
 #include "app/viewer/BBoxAdjustController.h"
-#include "app/viewer/BarcodeScreen.h"
-#include "app/viewer/LevelFloorTool.h"
-#include "app/viewer/ScanImagesViewController.h"
-#include "app/shell/ToolsViewController.h"
-#include "app/viewer/VideoView.h"
-#include "core/base/Parallel.h"
+#include "app/viewer/actions/Runs.h"
 #include "core/geometry/MinimumBox.h"
-#include "platform/ar/WorldMap.h"
 #include "platform/queues/MainQueue.h"
 #include "platform/scene/DefaultCameraController.h"
 #include "platform/scene/ModelFile.h"
@@ -64,8 +51,6 @@ const char* fileName(MeshViewController::ModelTypeToLoad type) {
     }
     return "";
 }
-
-constexpr const char* tracksVideo = "tracks.mp4";   // of the scan's last processing
 
 constexpr MeshViewController::ModelTypeToLoad allModels[] = {MeshViewController::TexturedModel, MeshViewController::UntexturedRefinedModel,
                                                              MeshViewController::UntexturedModel, MeshViewController::PointCloudModel};
@@ -175,12 +160,11 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
             loading_ = false;
             return;
         }
+        for (const auto& [name, shown] : std::map(overlays_)) if (shown.endsWithModel) hideOverlay(name);   // the new model may lie elsewhere
         auto old = std::move(model_);
         vizMode_ = loaded.model->colored() ? MeshVizMode::textured : MeshVizMode::untextured;
         wireframe_ = false;
         pictures_ = 0;
-        removeFoot();   // the new model may lie elsewhere
-        removeFloorPlan();
         show(std::move(loaded.model));
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
@@ -195,7 +179,7 @@ void MeshViewController::pictureShown(bool settled) {
     const auto& info = currentScan_->scanInfo;
     const bool lowRes = info && info->captureMode == ScanMode::LowRes, highRes = info && info->captureMode == ScanMode::HighRes;
     if (std::exchange(isFirstOpenForScan_, false) && (highRes || (lowRes && !AppSettings::alwaysAutoProcessLowresScan.get())))
-        MainQueue::shared().after(0.45, [viewer = QPointer(this)] { if (viewer && Shell::get().top() == viewer && !Shell::get().hud()) viewer->processTapped(true); });
+        MainQueue::shared().after(0.45, [viewer = QPointer(this)] { if (viewer && Shell::get().top() == viewer && !Shell::get().hud()) processTapped(*viewer, true); });
     Q_EMIT changed();
 }
 
@@ -213,15 +197,28 @@ void MeshViewController::lookAsCaptured() {
     sceneView.cameraPositionDidChange();
 }
 
-void MeshViewController::clearStage() {
+void MeshViewController::hideAllBut(const Node& shown) {
     for (const NodePtr& node : sceneView.scene->root->children())
-        if (node != sceneView.pointOfView && !node->isHidden()) aside_.push_back(node), node->setHidden(true);
+        if (node != sceneView.pointOfView && node.get() != &shown && !node->isHidden()) aside_.push_back(node), node->setHidden(true);
+}
+
+void MeshViewController::clearStage() {
+    hideAllBut(*sceneView.pointOfView);
     sceneView.touchBegan();
     sceneView.pointOfView->changeCamera([](Camera& camera) { camera.orthographic = false; });
     sceneView.pointOfView->setTransform(lookAt({0, 1, -1}, {0, 0, 0}));
     sceneView.cameraController()->setFocalPoint({0, 0, 0});
     sceneView.cameraPositionDidChange();
     placed_ = true;
+}
+
+void MeshViewController::showModelAlone() {
+    hideAllBut(*modelNode_);
+    if (boxVisuals_) boxVisuals_->setHidden(true);   // with its sizes
+}
+
+void MeshViewController::restoreStage() {
+    for (const NodePtr& node : std::exchange(aside_, {})) node->setHidden(false);
 }
 
 void MeshViewController::resetView() {
@@ -258,8 +255,7 @@ void MeshViewController::show(std::shared_ptr<Model> model) {
     groundNode_->setRenderingOrder(model_->ground.renderingOrder);
     sceneView.scene->root->addChild(groundNode_);
     sceneView.scene->root->addChild(modelNode_);
-    if (footNode_ || floorPlanNode_) modelNode_->setOpacity(floorPlanNode_ ? 0.2f : 0.5f);
-    if (lineNodes_) lineNodes_->setTransform(shownFromCaptured());
+    placeOverlays();
     applyVizMode();
 }
 
@@ -358,166 +354,6 @@ void MeshViewController::save() {
     if (auto saved = currentScan_->saveScanInfo(); !saved) Shell::get().showBanner(text(saved.reason()));
 }
 
-void MeshViewController::navigationTitleTapped() {
-    logEvent("edit_scan_title");
-    renameScan(currentScan_, title(), this, [this] { Q_EMIT changed(); });
-}
-
-void MeshViewController::editTapped() {
-    if (!currentScan_->hasTexturedModel()) return Shell::get().alert("Alert", "Please process scan before editing");
-    logEvent("edit_tapped");
-    layer()->push(new ObjEditorViewController(currentScan_));
-}
-
-void MeshViewController::deleteTapped() {
-    Shell::get().alert("Delete Scan", "All scan data will be removed.\nYou cannot undo this action.",
-                       {{.text = "Cancel", .role = ::Action::Cancel},
-                        {.text = "Delete", .run = [this] {
-                            runWithHud("Deleting", [scan = currentScan_](const Job&) { return scan->remove(); }, [](const Result<void>& removed) {
-                                if (!removed) Shell::get().alert("Alert", text(removed.reason()));
-                                Shell::get().pop();
-                            }, /*cancellable*/ false);
-                        }, .role = ::Action::Destructive}});
-}
-
-void MeshViewController::notesButtonTapped() { openScanNotes(currentScan_); }
-
-void MeshViewController::barcodeTapped() {
-    Shell::get().present(new BarcodeScreen(VirtualObjectsViewController::usualSensor(), [viewer = QPointer(this), scan = currentScan_](const std::string& code) -> Result<QString> {
-        const auto before = storeCode(*scan, code);
-        if (!before) return before.failure();
-        if (viewer) Q_EMIT viewer->changed();
-        return *before ? "In place of \"" + text(**before) + "\"" : QString();
-    }), Layer::FullScreen);
-}
-
-void MeshViewController::quickLookTapped() {
-    runWithHud("", [scan = currentScan_](const Job& job) { return keepUSDZ(*scan, job); }, [scan = currentScan_](const Result<void>& kept) {
-        if (!kept && kept.reason() == "Cancelled") return;
-        if (!kept) return Shell::get().alert("Alert", "There was an error: " + text(kept.reason()));
-        Shell::get().present(new VirtualObjectsViewController(scan), Layer::FullScreen);
-    });
-}
-
-void MeshViewController::openScanImages() { layer()->push(new ScanImagesViewController(currentScan_)); }
-
-bool MeshViewController::hasTracks() const {
-    std::error_code error;
-    return isFrontCamera() || fs::exists(currentScan_->url / tracksVideo, error);
-}
-
-void MeshViewController::openTracks() {
-    const fs::path file = currentScan_->url / tracksVideo;
-    std::error_code error;
-    if (!fs::exists(file, error)) return Shell::get().alert("Alert", "No Video");
-    work("Keypoint Tracks", [file] { return video::VideoReader::open(file); }, [](Result<video::VideoReader> player) {
-        if (!player) return Shell::get().alert("Alert", text(player.reason()));
-        Shell::get().present(new VideoView(std::make_shared<video::VideoReader>(std::move(*player))), Layer::FullScreen);
-    });
-}
-
-void MeshViewController::viewOnMap(bool skipEditWarning) {
-    if (!currentScan_->hasTexturedModel()) return Shell::get().alert("Alert", "Please texture/process scan first.");
-    const auto& info = currentScan_->scanInfo;
-    if (info && info->editStatusTexturedModel == ScanInfo::EditStatus::Edited && !skipEditWarning)
-        return Shell::get().alert("Edited Model", "This model has been edited.\nIt may appear incorrectly on the map if it has been rotated or scaled.",
-                                  {{.text = "OK", .run = [this] { presentScanMap(); }}});
-    Shell::get().present(new WKMapViewController(currentScan_), Layer::FullScreen);
-}
-
-void MeshViewController::presentScanMap() { viewOnMap(true); }
-
-void MeshViewController::showSettings() {
-    logEvent("settings_tapped");
-    Shell::get().present(new SettingsViewController);
-}
-
-void MeshViewController::showScanInfo() {
-    work("Scan Info", [scan = currentScan_] {
-        std::error_code error;
-        auto size = allocatedSizeOfDirectory(scan->url);
-        return QList<std::pair<QString, QString>>{
-            {"Path", text(scan->url.filename().string())},
-            {"Num Images", QString::number(scan->numFrameImages())},
-            {"Num Depth", QString::number(scan->numDepthImages())},
-            {"Extendable", fs::exists(scan->url / "world_map.arkit", error) ? "Yes" : "No"},
-            {"Total Size", QString::number(size ? double(*size) * 1e-6 : 0, 'f', 0) + " MB"}};
-    }, [](const QList<std::pair<QString, QString>>& rows) {
-        auto* screen = new FormScreen("Scan Info");
-        for (const auto& [key, value] : rows) screen->form()->label(key, value);
-        Shell::get().present(screen);
-    });
-}
-
-void MeshViewController::helpButtonTapped() {
-    struct Tip { const char *title, *detail; };
-    auto* screen = new FormScreen("Viewing Your Scan");
-    for (Tip tip : {Tip{"Rotate Model", "Drag with one finger to rotate model"},
-                    Tip{"Pan Model", "Drag with two fingers to pan model view"},
-                    Tip{"Zoom", "Pinch with two fingers to zoom in or out"},
-                    Tip{"Set Focal Point", "Double tap the scan to center on that point"}}) {
-        screen->form()->section(tip.title);
-        screen->form()->label(tip.detail, "");
-    }
-    Shell::get().present(screen);
-}
-
-void MeshViewController::captureThumbnail() {
-    Eigen::Vector2f size = sceneView.size();
-    float scale = 800 / size.maxCoeff();
-    Frame frame = sceneView.frame(int(size.x() * scale), int(size.y() * scale), true);
-    work("Capture Thumbnail", [frame = std::move(frame), file = currentScan_->url / "thumb_00000.jpg"]() -> Result<void> {
-        auto picture = Renderer::shared().draw(frame);
-        if (!picture) return picture.failure();
-        Pixels8 image = picture->rgb();
-        return writeJpeg(file, resized(image, image.width / 2, image.height / 2), 90);
-    }, [](const Result<void>& written) {
-        Shell::get().showBanner(written ? "Thumbnail saved" : text(written.reason()));
-    });
-}
-
-bool MeshViewController::extendable() const {
-    return hasMesh() && capture::CaptureContext::viewController && ar::readWorldMap(currentScan_->url / "world_map.arkit");
-}
-
-void MeshViewController::extendScanTapped() {
-    auto* capture = capture::CaptureContext::viewController;
-    if (!capture) return;
-    capture->endProjectCapture();
-    if (auto extended = capture->setMergeWithScan(currentScan_); !extended) return Shell::get().alert("Alert", text(extended.reason()));
-    Shell::get().dismiss(layer());
-}
-
-void MeshViewController::toggleCamerasView() {
-    if (camerasNode_) {
-        camerasNode_->setHidden(!camerasNode_->isHidden());
-        Q_EMIT changed();
-        return;
-    }
-    // Those in a room are seen from outside of it too.
-    const float away = (sceneView.pointOfView->worldPosition() - sceneView.cameraController()->focalPoint()).norm();
-    const Eigen::Matrix4f edited = shownFromCaptured();
-    const float scale = edited.col(0).head<3>().norm();
-    work("Cameras", [scan = *currentScan_, away, edited, scale] {
-        const auto frames = scan.loadCameraFrames();
-        std::vector<Eigen::Matrix4f> poses(frames.size());
-        std::vector<TexturePtr> pictures(frames.size());
-        parallelFor(frames.size(), [&](size_t i) {
-            poses[i] = poseBesideModel(edited, frames[i].cameraPoseARFrame);
-            if (frames[i].imageUrl.empty()) return;
-            auto image = readImage(frames[i].imageUrl, 3, 8);
-            if (!image) return;
-            float scale = 100.f / float(std::max(image->width, image->height));
-            if (scale < 1) *image = resized(*image, std::max(1, int(std::lround(image->width * scale))), std::max(1, int(std::lround(image->height * scale))));
-            pictures[i] = std::make_shared<const Texture>(*image);
-        });
-        return makeCamerasNode(poses, pictures, scale * std::clamp(away / scale / 1.5f, 1.f, 8.f));
-    }, [this](NodePtr cameras) {
-        camerasNode_ = std::move(cameras);
-        sceneView.scene->root->addChild(camerasNode_);
-    });
-}
-
 // --- tools ---
 
 void MeshViewController::gesture(const Gesture& gesture) {
@@ -538,50 +374,61 @@ void MeshViewController::startTool(std::unique_ptr<GeneralTool> tool) {
     Q_EMIT changed();
 }
 
-void MeshViewController::startMeasuring() {
-    startTool(std::make_unique<MeasureTool>(measures_, [this] { Q_EMIT sceneChanged(); }));
-}
-
 void MeshViewController::toolClosed(GeneralTool& tool) {
     if (tool.model()) updateBoundingBox();
-    groundNode_->setHidden(false);
+    restoreStage();
     // The tool is still running its "Done", and its bar is still sliding out.
     std::shared_ptr<GeneralTool> closed = std::move(tool_);
     QTimer::singleShot(1000, this, [closed] {});
     Q_EMIT changed();
 }
 
-// --- levelling ---
+// --- overlays ---
 
-void MeshViewController::showLevelFloorTool() {
-    if (!hasMesh()) return;
-    work("Level Floor", [scan = *currentScan_] { return FloorLevel::find(scan); }, [this](const Result<FloorLevel>& floor) {
-        if (!floor) return Shell::get().alert("Alert", text(floor.reason()));
-        if (tool_ || !modelNode_) return;
-        groundNode_->setHidden(true);   // a grid takes its place
-        if (boxVisuals_) boxVisuals_->setHidden(true);
-        if (camerasShown()) toggleCamerasView();
-        startTool(std::make_unique<LevelFloorTool>(*floor, modelNode_, model_->type == TexturedModel, [this](const ScanMove& level) { moveLevel(level); }));
-    });
+void MeshViewController::showOverlay(const QString& name, Overlay overlay) {
+    ShownOverlay& shown = overlays_[name];
+    if (shown.node) shown.node->removeFromParent();
+    shown = {std::move(overlay)};
+    if (shown.node) sceneView.scene->root->addChild(shown.node);
+    overlaysChanged();
 }
 
-void MeshViewController::moveLevel(const ScanMove& level) {
-    runWithHud("Levelling", [scan = std::make_shared<Scan>(*currentScan_), level](const Job&) { return levelScan(*scan, level); },
-               [viewer = QPointer<MeshViewController>(this), shown = model_->type == TexturedModel ? level.model : level.captured](const Result<bool>& moved) {
-        if (!moved) return Shell::get().alert("Alert", text(moved.reason()));
-        if (!viewer) return;
-        auto& tool = static_cast<LevelFloorTool&>(*viewer->tool_);   // the panel kept it open
-        if (!*moved) return tool.cancel(), Shell::get().showBanner("The scan is level already");
-        tool.close();
-        for (LineSegmentMeasurement& measure : viewer->measures_)
-            for (Eigen::Vector3f* point : {&measure.start, measure.end ? &*measure.end : nullptr})
-                if (point) *point = (shown * point->homogeneous()).head<3>().eval();
-        if (viewer->camerasNode_) viewer->camerasNode_->removeFromParent();
-        viewer->camerasNode_.reset();
-        viewer->removeLines();
-        viewer->currentScan_->loadScanInfo();
-        viewer->loadScan(viewer->model_->type);
-    }, /*cancellable*/ false);
+void MeshViewController::hideOverlay(const QString& name) {
+    const auto found = overlays_.find(name);
+    if (found == overlays_.end()) return;
+    if (found->second.node) found->second.node->removeFromParent();
+    overlays_.erase(found);
+    overlaysChanged();
+}
+
+NodePtr MeshViewController::overlay(const QString& name) const {
+    const auto found = overlays_.find(name);
+    return found == overlays_.end() ? nullptr : found->second.node;
+}
+
+void MeshViewController::overlaysChanged() {
+    placeOverlays();
+    Q_EMIT sceneChanged();
+    Q_EMIT changed();
+}
+
+void MeshViewController::placeOverlays() {
+    float opacity = 1;
+    for (const auto& [name, shown] : overlays_) {
+        opacity = std::min(opacity, shown.modelOpacity);
+        if (shown.captured && shown.node) shown.node->setTransform(shownFromCaptured() * shown.moved);
+    }
+    if (modelNode_) modelNode_->setOpacity(opacity);
+}
+
+void MeshViewController::scanMoved(const ScanMove& move) {
+    const Eigen::Matrix4f& shown = showsTexturedModel() ? move.model : move.captured;
+    for (LineSegmentMeasurement& measure : measures_)
+        for (Eigen::Vector3f* point : {&measure.start, measure.end ? &*measure.end : nullptr})
+            if (point) *point = (shown * point->homogeneous()).head<3>().eval();
+    for (auto& [name, overlay] : overlays_) overlay.moved = move.captured * overlay.moved;
+    currentScan_->loadScanInfo();
+    loadScan(model_->type);
 }
 
 // --- marks ---
@@ -608,10 +455,12 @@ std::vector<SceneMark> MeshViewController::marks() const {
 
 // --- bounding box ---
 
+bool MeshViewController::showsTexturedModel() const { return model_ && model_->type == TexturedModel; }
+
 /// The scan's box lies in the captured coordinates, an edited model elsewhere.
 Eigen::Matrix4f MeshViewController::shownFromCaptured() const {
     const auto& info = currentScan_->scanInfo;
-    return info && model_ && model_->type == TexturedModel ? info->editedFromCaptured() : Eigen::Matrix4f::Identity();
+    return info && showsTexturedModel() ? info->editedFromCaptured() : Eigen::Matrix4f::Identity();
 }
 
 void MeshViewController::updateBoundingBox() {
@@ -680,15 +529,6 @@ void MeshViewController::recalculateOBB(float tolerance, float voxelSize) {
     AppSettings::showBoundingBox.set(true);
     calculateOBB(tolerance, voxelSize);
     Q_EMIT changed();
-}
-
-void MeshViewController::chooseOBBTolerance() {
-    auto choose = [this](float tolerance, float voxelSize) { return [=, this] { recalculateOBB(tolerance, voxelSize); }; };
-    Shell::get().alert("Choose Tolerance", "Only tested on high-res meshes",
-                       {{.text = "Strict", .run = choose(0.01f, 0.01f)},
-                        {.text = "Medium", .run = choose(0.15f, 0.05f)},
-                        {.text = "Relaxed", .run = choose(0.5f, 0.05f)},
-                        {.text = "Cancel", .role = ::Action::Cancel}});
 }
 
 void MeshViewController::showBBoxAdjustTool() {

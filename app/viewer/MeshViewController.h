@@ -1,24 +1,28 @@
 #pragma once
 
-#include "app/refine/OptimizePoses.h"
 #include "app/refine/ScanProcess.h"
-#include "app/refine/Simplify.h"
 #include "app/shell/SceneView.h"
 #include "app/storage/Scan.h"
+#include "app/storage/ScanTransform.h"
 #include "app/viewer/MeasureTool.h"
 #include "app/viewer/MeshActions.h"
-#include "core/mvicp/MVICPArgs.h"
 #include "platform/scene/Nodes.h"
 #include "platform/scene/OBBVisuals.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 
-struct FloorPlan;
-struct RightFoot;
-struct ScanMove;
+/// What an action draws over the model.
+struct Overlay {
+    view3d::NodePtr node = {};      ///< null: the model only pales, while a run looks for something
+    float modelOpacity = 1;         ///< of several overlays the least counts
+    bool endsWithModel = false;     ///< goes when another model is loaded
+    bool captured = false;          ///< in captured coordinates: follows an edited model; the viewer sets the node's transform
+};
 
-/// The scan viewer: one scan's best model with its display modes, its box, measurements and actions.
+/// The scan viewer: one scan's best model with its display modes, its box and measurements. What else can be done with the
+/// scan lies in actions/, one file for each family of actions.
 class MeshViewController : public SceneScreen, public GeneralToolDelegate {
     Q_OBJECT
     QML_ELEMENT
@@ -77,89 +81,39 @@ public:
     /// Flies back to the first view.
     Q_INVOKABLE void resetView();
     Q_INVOKABLE void measureTapped();
-    Q_INVOKABLE void navigationTitleTapped();
-    void editTapped();
-    void deleteTapped();
-    void notesButtonTapped();
-    /// Looks for a barcode with the camera, whose text becomes the scan's code.
-    void barcodeTapped();
-    /// Shows the scan where it would stand. Its folder then has a USDZ package too, for devices that show such files.
-    void quickLookTapped();
-    void showScanInfo();
-    void showSettings();
-    void openScanImages();
-    /// Plays the video that processing made of the tracked points.
-    void openTracks();
-    bool hasTracks() const;
-    /// Where on earth the scan was made. Asks first when an edit may have moved the model.
-    void viewOnMap(bool skipEditWarning = false);
-    void presentScanMap();
-    void toggleCamerasView();
-    /// Back to the capture, whose next recording adds to this scan.
-    void extendScanTapped();
-    bool extendable() const;
-    bool camerasShown() const { return camerasNode_ && !camerasNode_->isHidden(); }
-    void captureThumbnail();
-    Q_INVOKABLE void helpButtonTapped();
 
-    // --- runs that make a new model (MeshRuns.cpp) ---
-    /// Opens the processing sheet; `wasAutoShown` when nobody asked for it.
-    void processTapped(bool wasAutoShown = false);
-    /// Finds the places of a front-camera scan's frames and makes its model; without options it asks for them.
-    void runTrueDepthProcess(const std::optional<MVICPArgs>& args = {}, bool redoConfirmed = false);
-    void convertToMesh();
-    /// Makes points of the depth images and shows them.
-    void convertToPointCloud();
-    void refineMeshTapped();
-    void refineMesh(float millimetres);
-    void smoothMeshTapped();
-    void showSimplifyOptions(SimplifyMethod method = SimplifyMethod::Automatic);
-    void chooseSimplifyMethod();
-    void simplifyMesh(bool ignoreSizeWarning, SimplifyMethod method, float fraction);
-    void textureTapped(bool ignoreSizeWarning = false);
-    void optimizePosesTapped(PoseMethod method);
-    void removeOptimizedPosesTapped();
-    void runZOLTapped();
-    void removeZOLData();
-    /// Back to the captured mesh, or to the one without texture, after a question.
-    void revertMesh();
-    void deleteTexturedMesh();
-
-    // --- the foot (FootRun.cpp) ---
-    /// Finds a right foot in the photographs, shows the template that was bent onto it and measures it from heel to toes.
-    void findRightFoot();
-    const view3d::NodePtr& footNode() const { return footNode_; }   ///< null without one
-
-    // --- straight edges (LineRuns.cpp) ---
-    /// Draws the straight edges that the photographs show over the model, in place of those drawn before.
-    void findLines(bool merge);
-    const view3d::NodePtr& lineNodes() const { return lineNodes_; }   ///< a child for every line; null when none are shown
-
-    // --- the floor plan (FloorPlanRun.cpp) ---
-    /// Has a service find the walls, and draws them on the floor of the model that they shine through.
-    void autoFloorPlan();
-    void removeFloorPlan();
-    void removeLines();
-    void hideFoot();            ///< with its measurement
-    const view3d::NodePtr& floorPlanNode() const { return floorPlanNode_; }   ///< walls, then corners; null without a plan
+    // --- for the actions (actions/) ---
+    const ScanSize& scanSize() const { return size_; }   ///< without the surface
+    bool showsTexturedModel() const;
+    /// Carries what was captured along with an edited model that is shown.
+    Eigen::Matrix4f shownFromCaptured() const;
+    void showOverlay(const QString& name, Overlay overlay);    ///< in place of the earlier one
+    void hideOverlay(const QString& name);
+    view3d::NodePtr overlay(const QString& name) const;        ///< null without one
+    /// Leaves the scene to a run, seen from a fixed place.
+    void clearStage();
+    /// Hides what stands around the model and is drawn over it, until a tool closes.
+    void showModelAlone();
+    /// Shows again what either of them hid.
+    void restoreStage();
+    /// The next model is looked at as it was captured, wherever the camera is now.
+    void lookAnew() { placed_ = false; }
+    /// After the whole scan was moved in its world: shows it there, with all that is drawn over it.
+    void scanMoved(const ScanMove& move);
 
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
-    void startMeasuring();
     void toolClosed(GeneralTool& tool) override;
     ToolBottomBar* toolbar() const { return tool_ ? tool_->toolbar() : nullptr; }
     QObject* tool() const { return tool_ ? tool_->model() : nullptr; }
     QString toolView() const { return tool_ ? tool_->view() : ""; }   ///< of the tool's own controls
-    const std::vector<LineSegmentMeasurement>& measures() const { return measures_; }
+    std::vector<LineSegmentMeasurement>& measures() { return measures_; }   ///< emit `sceneChanged` after a change
 
     // --- bounding box ---
     Q_INVOKABLE void bboxButtonTapped();
     bool boxShown() const { return boxShown_; }
-    void chooseOBBTolerance();
     /// Searches the box again and shows it.
     void recalculateOBB(float tolerance, float voxelSize);
-    /// Opens the tool that turns the scan level, or tells that it has no floor.
-    void showLevelFloorTool();
     /// Opens the wizard; a scan without a box gets one first.
     void showBBoxAdjustTool();
     QVariantMap measurements() const;  ///< of the panel above the bottom bar; empty when it is off
@@ -175,45 +129,32 @@ private:
     void applyVizMode();
     void calculateOBB(float tolerance, float voxelSize, std::function<void()> found = {});
     Result<void> storeBox(const OrientedBoundingBox& shown);
-    Eigen::Matrix4f shownFromCaptured() const;
     void lookAsCaptured();
-    /// Leaves the scene to a run, seen from a fixed place.
-    void clearStage();
-    void moveLevel(const ScanMove& level);
+    void hideAllBut(const view3d::Node& node);
+    void overlaysChanged();
+    void placeOverlays();
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
-
-    using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Job& job)>;
-    void runOnScan(const QString& title, const QString& detail, ModelTypeToLoad result, ScanWork work);
-    void runScanProcess(std::shared_ptr<const ScanProcess> preset, const ScanSize& size, bool redoConfirmed, bool sizeCheckSkipped);
-    void withoutTexture(std::function<void()> run);
-    void runMeshEdit(const QString& title, std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)> work);
-    void chooseTextureMode();
-    void goBack(const QString& action, const QString& question, Result<void> (Scan::*change)());
-    double estimatedTextureDuration() const;  ///< seconds
     void save();
-    void showFoot(RightFoot foot);
-    void removeFoot();
-    void removeFootsMeasure();
-    void showFloorPlanGraph(const FloorPlan& plan);
-    void showMeasureTool(const Eigen::Vector3f& start, const Eigen::Vector3f& end);
 
     std::shared_ptr<Scan> currentScan_;
     std::shared_ptr<Model> model_;            ///< what is shown, until `version_` of its file changes
     QString version_;
     std::vector<Eigen::Matrix4f> poses_;      ///< of the cameras
     ScanSize size_;                           ///< without the surface
-    view3d::NodePtr modelNode_, groundNode_, camerasNode_, lineNodes_;
+    view3d::NodePtr modelNode_, groundNode_;
     MeshVizMode vizMode_ = MeshVizMode::untextured;
     std::shared_ptr<OrientedBoundingBox> shownBox_;   ///< the scan's box on the model that is shown
     std::shared_ptr<OBBVisuals> boxVisuals_;
     bool isFirstOpenForScan_ = false;
     bool wireframe_ = false, cloud_ = false, loading_ = false, boxShown_ = false;
     bool placed_ = false;                     ///< the camera stands where the model is seen well
-    std::vector<view3d::NodePtr> aside_;      ///< hidden while a run shows itself
+    std::vector<view3d::NodePtr> aside_;      ///< hidden while a run or a tool shows itself
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
-    view3d::NodePtr footNode_, floorPlanNode_;
-    std::optional<LineSegmentMeasurement> currentMeasure_;   ///< the foot's, among the others
+    struct ShownOverlay : Overlay {
+        Eigen::Matrix4f moved = Eigen::Matrix4f::Identity();   ///< with the whole scan, since it was made
+    };
+    std::map<QString, ShownOverlay> overlays_;
 };

@@ -123,7 +123,7 @@ TEST_F(ScanMapTest, TheViewerAsksBeforeItShowsTheMap) {
     click("alert-OK");
     texture(Eigen::Affine3f(Eigen::Translation3f(1, 0, 0)));
     viewer->currentScan()->loadScanInfo();
-    viewer->viewOnMap();
+    viewer->performMeshAction("View on Map");
     settle();
     EXPECT_EQ(text("alert-title"), "Edited Model");
     click("alert-OK");

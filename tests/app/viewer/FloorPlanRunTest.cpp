@@ -32,7 +32,7 @@ protected:
 TEST_F(FloorPlanRunTest, DrawsTheWallsUntilTheyAreHidden) {
     start();
     finish();
-    const view3d::NodePtr first = viewer->floorPlanNode();
+    const view3d::NodePtr first = viewer->overlay("floor plan");
     ASSERT_TRUE(first) << (has("alert-message") ? text("alert-message").toStdString() : "");
     EXPECT_EQ(first->children().size(), 8u) << "four walls and four corners";
     EXPECT_LT(viewer->modelNode()->opacity(), 0.5f);
@@ -48,9 +48,14 @@ TEST_F(FloorPlanRunTest, DrawsTheWallsUntilTheyAreHidden) {
     server.rules(nlohmann::json::object());
     start();
     finish();
+    const float paleness = viewer->modelNode()->opacity();
+    viewer->performMeshAction("Find Right Foot");
+    Shell::get().hud()->cancel();
+    finish();
+    EXPECT_EQ(viewer->modelNode()->opacity(), paleness) << "another run's end leaves the walls to be seen";
     click("more");
     click("tool-Hide Floor Plan");
-    EXPECT_FALSE(viewer->floorPlanNode());
+    EXPECT_FALSE(viewer->overlay("floor plan"));
     EXPECT_EQ(viewer->modelNode()->opacity(), 1);
 }
 

@@ -34,7 +34,7 @@ protected:
 TEST_F(FootRunTest, ShowsTheFootAndMeasuresIt) {
     open("foot");
     find();
-    const view3d::NodePtr first = viewer->footNode();
+    const view3d::NodePtr first = viewer->overlay("foot");
     ASSERT_TRUE(first);
     EXPECT_EQ(viewer->modelNode()->opacity(), 0.5f);
     ASSERT_EQ(viewer->measures().size(), 1u);
@@ -42,12 +42,12 @@ TEST_F(FootRunTest, ShowsTheFootAndMeasuresIt) {
 
     find();
     EXPECT_FALSE(first->parent()) << "the second run replaces the first one's foot";
-    EXPECT_TRUE(viewer->footNode()->parent());
+    EXPECT_TRUE(viewer->overlay("foot")->parent());
     EXPECT_EQ(viewer->measures().size(), 1u);
     EXPECT_TRUE(std::regex_match(viewer->measures()[0].lengthText(), std::regex("2[67]\\.\\d cm"))) << viewer->measures()[0].lengthText();
 
     viewer->performMeshAction("Hide Foot");
-    EXPECT_FALSE(viewer->footNode());
+    EXPECT_FALSE(viewer->overlay("foot"));
     EXPECT_TRUE(viewer->measures().empty());
     EXPECT_EQ(viewer->modelNode()->opacity(), 1);
 }
@@ -57,6 +57,6 @@ TEST_F(FootRunTest, ARoomWithoutAFootIsToldAndShownAsBefore) {
     find();
     EXPECT_EQ(text("alert-message"), "No right foot found");
     EXPECT_EQ(viewer->modelNode()->opacity(), 1);
-    EXPECT_FALSE(viewer->footNode());
+    EXPECT_FALSE(viewer->overlay("foot"));
     EXPECT_TRUE(viewer->measures().empty());
 }

@@ -30,6 +30,11 @@ protected:
 TEST_F(LevelFloorTest, SavesTheScanAsItStandsOnTheGrid) {
     EXPECT_FALSE(has("more"));
     EXPECT_FALSE(has("tilt"));
+    const auto firstVertex = [this] { return Vector3f(viewer->modelNode()->geometry()->data().positions.data()); };
+    const auto drawn = std::make_shared<view3d::Node>();
+    drawn->addChild(std::make_shared<view3d::Node>());
+    drawn->children()[0]->setPosition(firstVertex());
+    viewer->showOverlay("mark", {.node = drawn, .captured = true});
 
     // From the front the wheel tilts by a twentieth of a degree a step, and a drag as far as the finger goes around.
     click("segment-Front");
@@ -50,6 +55,7 @@ TEST_F(LevelFloorTest, SavesTheScanAsItStandsOnTheGrid) {
     EXPECT_TRUE(has("more"));
     EXPECT_FALSE(viewer->sceneView.pointOfView->camera()->orthographic);
     EXPECT_NEAR(lean(), 0.05, 0.02);
+    EXPECT_TRUE(drawn->children()[0]->worldPosition().isApprox(firstVertex(), 1e-3f)) << "what is drawn over the model came along";
     EXPECT_GT(Scan::init(scan->url)->scanInfo->userOBB->heightAxis().first.y(), 0.9999f);
     EXPECT_NEAR(viewer->modelNode()->worldBounds().low.y(), 0, 0.01f);
 }

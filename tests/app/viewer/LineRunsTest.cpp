@@ -24,14 +24,14 @@ TEST_F(LineRunsTest, EachRunReplacesTheLinesOfTheOneBefore) {
     Shell::get().push(viewer);
     settle();
     run("Line Detection");
-    ASSERT_TRUE(viewer->lineNodes());
-    const view3d::NodePtr all = viewer->lineNodes();
+    ASSERT_TRUE(viewer->overlay("lines"));
+    const view3d::NodePtr all = viewer->overlay("lines");
     ASSERT_FALSE(all->children().empty());
     const float opacity = all->children()[0]->opacity();   // the line's score
     EXPECT_TRUE(opacity >= 0.5f && opacity <= 1);
     run("Line Detection - merge");
-    EXPECT_LT(viewer->lineNodes()->children().size(), all->children().size());
+    EXPECT_LT(viewer->overlay("lines")->children().size(), all->children().size());
     const auto& shown = viewer->sceneView.scene->root->children();
     EXPECT_EQ(std::count(shown.begin(), shown.end(), all), 0);
-    EXPECT_EQ(std::count(shown.begin(), shown.end(), viewer->lineNodes()), 1);
+    EXPECT_EQ(std::count(shown.begin(), shown.end(), viewer->overlay("lines")), 1);
 }

@@ -1,6 +1,7 @@
 #include "tests/app/viewer/OpenedScan.h"
 
 #include "app/recording/SampleScan.h"
+#include "app/refine/OptimizePoses.h"
 #include "app/refine/PhotoPoses.h"
 #include "platform/preferences/Folders.h"
 

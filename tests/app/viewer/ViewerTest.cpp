@@ -2,6 +2,7 @@
 
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/SimpleMesh.h"
 #include "platform/scene/DefaultCameraController.h"
 
 #include <QtTest>
@@ -44,7 +45,7 @@ TEST_F(ViewerTest, MeasuresTheBlockInTheRoom) {
     EXPECT_EQ(mark.text, "78 cm");
     EXPECT_EQ(shown(pixel(mark.from)), QColor("#2563EB"));
     // Other units count at once.
-    viewer->showSettings();
+    viewer->performMeshAction("Settings");
     settle();
     click("segment-Standard");
     EXPECT_EQ(viewer->marks().at(0).text, "31 in");
@@ -166,12 +167,40 @@ TEST_F(ViewerTest, ImagesCamerasAndInformationOpenFromTheMenu) {
     EXPECT_EQ(text("title"), "2 of 6");
     click("back");
     viewer->performMeshAction("Cameras");
-    waitFor([&] { return viewer->camerasShown(); });
+    waitFor([&] { return viewer->overlay("cameras") != nullptr; });
     viewer->performMeshAction("Scan Info");
     waitFor([&] { return Shell::get().layers().size() == 2; });
     settle();
     EXPECT_EQ(text("value-Num Images"), "6");
     EXPECT_EQ(text("value-Extendable"), "No");
+}
+
+TEST_F(ViewerTest, WhatIsDrawnOverTheModelFollowsAnEdit) {
+    const auto drawn = std::make_shared<view3d::Node>();
+    drawn->addChild(std::make_shared<view3d::Node>());
+    const Vector3f corner(2, 0, 2);
+    drawn->children()[0]->setPosition(corner);
+    viewer->showOverlay("mark", {.node = drawn, .modelOpacity = 0.4f, .captured = true});
+    viewer->showOverlay("walls", {.node = std::make_shared<view3d::Node>(), .modelOpacity = 0.2f, .endsWithModel = true});
+    EXPECT_EQ(viewer->modelNode()->opacity(), 0.2f);
+
+    const Eigen::Affine3f edit = Eigen::Translation3f(3, 1, 0) * Eigen::AngleAxisf(1, Vector3f::UnitY()) * Eigen::Scaling(0.5f);
+    SimpleMesh mesh;
+    ASSERT_EQ(mesh.loadObj(scan->url / "export.obj"), 0);
+    mesh.mesh.texcoords.assign(2 * mesh.numVertices(), 0.5f);
+    mesh.applyTransform(edit.matrix());
+    ASSERT_EQ(mesh.saveObj(scan->url / "textured_output.obj"), 0);
+    ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", Pixels8(16, 16, 3, 200)));
+    scan->scanInfo->editTransform = edit.matrix();
+    viewer->loadScan();
+    settle();
+    EXPECT_TRUE(drawn->children()[0]->worldPosition().isApprox(edit * corner, 1e-4f));
+    EXPECT_FALSE(viewer->overlay("walls"));
+    EXPECT_EQ(viewer->modelNode()->opacity(), 0.4f);
+
+    viewer->loadScan(MeshViewController::UntexturedModel);
+    settle();
+    EXPECT_TRUE(drawn->children()[0]->worldPosition().isApprox(corner, 1e-4f)) << "the captured mesh was never edited";
 }
 
 TEST_F(ViewerTest, SharedModelLiesInTheChosenFolder) {

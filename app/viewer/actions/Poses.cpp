@@ -1,0 +1,62 @@
+// Finds better places of the photos.
+#include "app/viewer/actions/Runs.h"
+
+#include "app/refine/OptimizePoses.h"
+#include "app/refine/PhotoPoses.h"
+#include "app/shell/Background.h"
+#include "app/shell/Text.h"
+
+namespace {
+template <class Report>
+bool tellFailure(const Result<Report>& report) {
+    if (!report && report.reason() == "Cancelled") Shell::get().showBanner("Cancelled. The scan is as it was.");
+    else if (!report) Shell::get().alert("Alert", text(report.reason()));
+    return !report;
+}
+
+void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
+    confirm({textureGoes(viewer)}, [=, &viewer] {
+        const bool textured = viewer.currentScan()->hasTexturedModel();
+        runWithHud("Optimizing Poses", [scan = std::make_shared<Scan>(*viewer.currentScan()), method](const Job& job) { return optimizePoses(*scan, method, true, {}, job); },
+                   [viewer = QPointer(&viewer), textured](const Result<PoseReport>& report) {
+                       if (tellFailure(report)) return;
+                       Shell::get().alert("Poses Optimized", text(describe(*report)) + "\n\nRefine and texture the scan to see it with its new poses.");
+                       if (!viewer || !textured) return;
+                       viewer->currentScan()->loadScanInfo();
+                       viewer->loadScan(Viewer::UntexturedRefinedModel);
+                   });
+    });
+}
+
+void runZOLTapped(Viewer& viewer) {
+    runWithHud("Running SFM", [scan = *viewer.currentScan()](const Job& job) { return findPhotoPoses(scan, job); },
+               [scan = *viewer.currentScan()](const Result<sfm::Report>& report) {
+        if (tellFailure(report)) return;
+        Shell::get().alert("Poses from Photos", text(describe(*report)) + "\n\n" +
+                           (hasOptimizedPoses(scan) ? "The scan also has optimized poses, which go before these until you remove them."
+                                                    : "Refine and texture the scan to see it with its new poses."));
+    });
+}
+
+void removePoses(Viewer& viewer, const QString& action, Result<void> (*remove)(const Scan&), const QString& message) {
+    viewer.work(action, [scan = *viewer.currentScan(), remove] { return remove(scan); }, [message](const Result<void>& removed) {
+        if (removed) Shell::get().showBanner(message);
+        else Shell::get().alert("Alert", text(removed.reason()));
+    });
+}
+}
+
+extern const std::vector<ViewerAction> posesActions{
+    {.section = "Process", .displayName = "Optimize Poses", .thumbName = "crosshair", .toolDetail = "Mend double walls, by the photos",
+     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Photographs); }, .offered = hasFrames},
+    {.section = "Process", .displayName = "Optimize Poses by Depth", .thumbName = "stack", .toolDetail = "The same by the depth images",
+     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Depth); }, .offered = hasFrames},
+    {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
+     .run = [](Viewer& viewer) { removePoses(viewer, "Remove Optimized Poses", removeOptimizedPoses, "The scan has its recorded poses again"); },
+     .offered = [](const Viewer& viewer) { return hasOptimizedPoses(*viewer.currentScan()); }},
+    {.section = "Process", .displayName = "Poses from Photos", .thumbName = "aperture", .toolDetail = "Where each photo was taken, by the photos alone",
+     .run = runZOLTapped, .offered = hasFrames},
+    {.section = "Process", .displayName = "Remove Poses from Photos", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
+     .run = [](Viewer& viewer) { removePoses(viewer, "Remove Poses from Photos", removePhotoPoses, "The poses from photos are gone"); },
+     .offered = [](const Viewer& viewer) { return hasPhotoPoses(*viewer.currentScan()); }},
+};
