@@ -5,6 +5,7 @@
 #include "core/mrf/TreeOptimizer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <future>
 #include <random>
@@ -126,7 +127,7 @@ Labelling Run::solve(const Job& job, const SolverOptions& options) {
         }
         history.push_back(result.cost);
         ++result.forests;
-        job.report(std::min(1.f, float(result.forests) / 12));
+        job.report(1 - std::exp(-float(result.forests) / 8));   // nobody knows how many it will take
         size_t n = history.size();
         if (forest >= free + 6 && history[n - 7] - history[n - 1] < 0.001 * history[n - 7]) break;
         if (options.multilevel && forest >= free - 1 && (forest - free + 1) % 6 == 0) multilevel(levels, solution);

@@ -29,6 +29,7 @@ using tex::ProjectedVertex;
 using tex::SavedDepth;
 using tex::Sight;
 using Colour = Eigen::Array3f;  // 0 to 255
+constexpr int largestTexture = 8192;  // what every viewer can show
 
 struct Scan {
     SimpleObjMesh mesh;
@@ -187,7 +188,9 @@ void spreadColours(const SimpleObjMesh& mesh, std::vector<Colour>& colours, std:
         if (!known[f]) colours[f] = all / float(seen);
 }
 
-Pixels8 doubled(const Pixels8& image) {
+// Every texel twice as wide and high, which saves its colour from its neighbours', while the texture stays small enough.
+Pixels8 doubled(Pixels8 image) {
+    if (2 * image.width > largestTexture) return image;
     Pixels8 large(2 * image.width, 2 * image.height, 3);
     parallelFor(size_t(image.height), [&](size_t y) {
         const uint8_t* from = image.row(int(y));
@@ -201,20 +204,28 @@ Pixels8 doubled(const Pixels8& image) {
 
 // ---- one cell for every two faces
 
-constexpr int cellSize = 8;  // texels; two right triangles with legs of 6 between texel centres, a diagonal between them
+// Two right triangles with a diagonal between them.
+struct Cell {
+    int size;  // texels
+    int leg = size - 2;  // of a triangle, between texel centres
 
-// Corners in texels from the cell's origin, for even and odd faces.
-constexpr float cellCorners[2][3][2] = {{{0.5f, 7.5f}, {6.5f, 7.5f}, {0.5f, 1.5f}}, {{1.5f, 0.5f}, {7.5f, 0.5f}, {7.5f, 6.5f}}};
+    // A face's corner in texels from the cell's origin.
+    Eigen::Vector2f corner(bool odd, int k) const {
+        const float near = 0.5f, far = float(size) - 0.5f, side = float(leg);
+        if (odd) return {k == 0 ? far - side : far, k == 2 ? near + side : near};
+        return {k == 1 ? near + side : near, k == 2 ? far - side : far};
+    }
 
-// Calls `put(x, y, weights of the three corners, whether both faces share the texel)` for each texel of a face's half.
-template <class Put>
-void forEachTexel(bool odd, Put&& put) {
-    for (int y = 0; y < cellSize; ++y)
-        for (int x = odd ? y : 0; x < (odd ? cellSize : y + 1); ++x) {
-            float s = float(odd ? 7 - x : x) / 6, t = float(odd ? y : 7 - y) / 6;
-            put(x, y, odd ? Eigen::Vector3f(s, 1 - s - t, t) : Eigen::Vector3f(1 - s - t, s, t), x == y);
-        }
-}
+    // Calls `put(x, y, weights of the three corners, whether both faces share the texel)` for each texel of a face's half.
+    template <class Put>
+    void forEachTexel(bool odd, Put&& put) const {
+        for (int y = 0; y < size; ++y)
+            for (int x = odd ? y : 0; x < (odd ? size : y + 1); ++x) {
+                float s = float(odd ? size - 1 - x : x) / float(leg), t = float(odd ? y : size - 1 - y) / float(leg);
+                put(x, y, odd ? Eigen::Vector3f(s, 1 - s - t, t) : Eigen::Vector3f(1 - s - t, s, t), x == y);
+            }
+    }
+};
 
 // Turns each face so that the corner with its widest angle lies in the right angle of its half of a cell.
 // Elsewhere the texels would be sheared, and thin lines would fall apart into slanting strokes.
@@ -231,17 +242,23 @@ void turnIntoCells(SimpleObjMesh& mesh) {
 
 struct CellTexture {
     const SimpleObjMesh& mesh;
-    int cells;
+    int cells;  // in a row
+    Cell cell;
     Pixels8 image;
 
     explicit CellTexture(const SimpleObjMesh& mesh)
-        : mesh(mesh), cells(int(std::ceil(std::sqrt(double((mesh.numFaces() + 1) / 2))))), image(cellSize * cells, cellSize * cells, 3) {}
+        : mesh(mesh), cells(int(std::ceil(std::sqrt(double((mesh.numFaces() + 1) / 2))))), cell{std::clamp(largestTexture / cells, 3, 8)},
+          image(cell.size * cells, cell.size * cells, 3) {}
 
-    uint8_t* cell(size_t face) { return &image.at(int(face / 2 % size_t(cells)) * cellSize, int(face / 2 / size_t(cells)) * cellSize); }
+    // Of its cell, in texels.
+    Eigen::Vector2i origin(size_t face) const {
+        const int number = int(face / 2);
+        return {number % cells * cell.size, number / cells * cell.size};
+    }
 
     // The texels between a cell's two faces hold the mean of both, which are painted at different times.
     void put(size_t face, int x, int y, bool shared, const Colour& colour) {
-        uint8_t value[3], *to = cell(face) + (size_t(y) * image.width + x) * 3;
+        uint8_t value[3], *to = &image.at(origin(face).x() + x, origin(face).y() + y);
         store(value, colour);
         bool alone = face + 1 == mesh.numFaces() && face % 2 == 0;
         for (int c = 0; c < 3; ++c) {
@@ -255,7 +272,7 @@ struct CellTexture {
         Eigen::Matrix3f corners;
         for (int k = 0; k < 3; ++k) corners.col(k) = matrix * vertex(mesh, mesh.indices[3 * face + k]).homogeneous();
         Colour sum{0, 0, 0};
-        forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f& weights, bool shared) {
+        cell.forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f& weights, bool shared) {
             Eigen::Vector3f at = corners * weights;
             Colour colour(0, 0, 0);
             if (at.z() > 0) {
@@ -265,23 +282,24 @@ struct CellTexture {
             put(face, x, y, shared, colour);
             if (!shared) sum += colour;
         });
-        return sum / 28;
+        return sum / float(cell.size * (cell.size - 1) / 2);
     }
 
     void fill(size_t face, const Colour& colour) {
-        forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f&, bool shared) { put(face, x, y, shared, colour); });
+        cell.forEachTexel(face % 2, [&](int x, int y, const Eigen::Vector3f&, bool shared) { put(face, x, y, shared, colour); });
     }
 };
 
 // How many of a photograph's pixels in a row come to lie in one texel, at the median of `faces`: a power of two up to 8.
 // At that reduction a texel is their mean, instead of one of them by chance.
-int pixelsPerTexel(const SimpleObjMesh& mesh, const Eigen::Matrix<float, 3, 4>& matrix, const std::vector<uint32_t>& faces) {
+int pixelsPerTexel(const SimpleObjMesh& mesh, const Eigen::Matrix<float, 3, 4>& matrix, const std::vector<uint32_t>& faces,
+                   const Cell& cell) {
     std::vector<float> sizes;
     for (size_t i = 0; i < faces.size(); i += faces.size() / 1000 + 1) {
         std::array<Eigen::Vector2f, 3> at;
         for (size_t k = 0; k < 3; ++k) at[k] = (matrix * vertex(mesh, mesh.indices[3 * faces[i] + k]).homogeneous()).hnormalized();
         Eigen::Vector2f u = at[1] - at[0], v = at[2] - at[0];
-        sizes.push_back(std::sqrt(std::abs(u.x() * v.y() - u.y() * v.x())) / 6);  // legs of 6 texels
+        sizes.push_back(std::sqrt(std::abs(u.x() * v.y() - u.y() * v.x())) / float(cell.leg));
     }
     std::nth_element(sizes.begin(), sizes.begin() + std::ptrdiff_t(sizes.size() / 2), sizes.end());
     const float size = sizes[sizes.size() / 2];
@@ -328,17 +346,21 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             if (!visible) continue;
             const ProjectedVertex &a = s.seen[corner[0]], &b = s.seen[corner[1]], &c = s.seen[corner[2]];
             if (!(facingArea(a, b, c) > 0)) continue;
+            // Pixels for a piece of the surface, once more by the angle.
+            float cosine = std::max(normals[f].dot((camera.position - vertex(mesh, corner[0])).normalized()), 0.02f);
+            float score = sharp * a.inverse * a.inverse * cosine * cosine * (visible & clear ? 1 : 0.1f);
+            auto ranked = [&] { return uint64_t(std::bit_cast<uint32_t>(score)) << 32 | ~uint32_t(i); };
+            std::atomic_ref slot(best[f]);
+            uint64_t held = slot.load(std::memory_order_relaxed);
+            const bool compared = f % stride == 0;
+            if (!compared && ranked() <= held) continue;  // what follows only lowers it
             const Eigen::Vector2f middle(tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce));
             const Colour colour = image::colour_at(small, middle);
             const Sight sight = measured(a, b, c);
-            // Pixels for a piece of the surface, once more by the angle.
-            float cosine = std::max(normals[f].dot((camera.position - vertex(mesh, corner[0])).normalized()), 0.02f);
-            float score = sharp * a.inverse * a.inverse * cosine * cosine * tex::unclipped(colour) * trust(sight) * (visible & clear ? 1 : 0.1f);
-            uint64_t mine = uint64_t(std::bit_cast<uint32_t>(score)) << 32 | ~uint32_t(i);
-            std::atomic_ref slot(best[f]);
-            uint64_t held = slot.load(std::memory_order_relaxed);
+            score *= tex::unclipped(colour) * trust(sight);
+            const uint64_t mine = ranked();
             while (mine > held && !slot.compare_exchange_weak(held, mine, std::memory_order_relaxed)) {}
-            if (f % stride == 0 && sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, placeIn(small, middle)});
+            if (compared && sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, placeIn(small, middle)});
         }
     });
     if (!going) return Failure{"Cancelled"};
@@ -358,7 +380,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
     going = forEachFrame<Nothing>(frames.size(), job, 0.5f, 0.9f, [&](size_t i, Nothing&) {
         if (shownBy[i].empty()) return;
         auto matrix = tex::pixelFromWorld(frames[i].camera);
-        const int reduce = pixelsPerTexel(mesh, matrix, shownBy[i]);
+        const int reduce = pixelsPerTexel(mesh, matrix, shownBy[i], texture.cell);
         Pixels8 photo = photograph(frames[i], reduce);
         if (photo.empty()) return;
         matrix = tex::pixelFromWorld(frames[i].camera, 1 / float(reduce), 1 / float(reduce));
@@ -375,12 +397,11 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
     float side = float(texture.image.width);
     result.texcoords.reserve(6 * faces);
     for (size_t f = 0; f < faces; ++f)
-        for (const auto& corner : cellCorners[f % 2]) {
-            size_t cell = f / 2;
-            result.texcoords.push_back((float(cell % size_t(texture.cells) * cellSize) + corner[0]) / side);
-            result.texcoords.push_back((float(cell / size_t(texture.cells) * cellSize) + corner[1]) / side);
+        for (int k = 0; k < 3; ++k) {
+            const Eigen::Vector2f at = (texture.origin(f).cast<float>() + texture.cell.corner(f % 2, k)) / side;
+            result.texcoords.insert(result.texcoords.end(), at.data(), at.data() + 2);
         }
-    result.image = texture.cells <= 1023 ? doubled(texture.image) : std::move(texture.image);
+    result.image = doubled(std::move(texture.image));
     return result;
 }
 
@@ -444,7 +465,8 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
                                s.depth.at((a.x + b.x + c.x) / 3, (a.y + b.y + c.y) / 3))) continue;
                 const Sight sight = (*measured[i])(a, b, c);
                 Colour colour = meanColour(small, reduce, a, b, c, area);
-                const Eigen::Array2f place = placeIn(small, {tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce)});
+                const Eigen::Vector2f middle(tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce));
+                const Eigen::Array2f place = placeIn(small, middle);
                 if (developed.empty()) {
                     if (sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, place});
                     continue;
@@ -491,7 +513,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
             result.texcoords.push_back((float(f / size_t(side)) + 0.5f) / float(side));
         }
     }
-    result.image = doubled(image);
+    result.image = doubled(std::move(image));
     return result;
 }
 

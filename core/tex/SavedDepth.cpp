@@ -19,7 +19,8 @@ SavedDepth::SavedDepth(const FrameData& frame) {
 Sight SavedDepth::operator()(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c) const {
     if (any_.empty()) return Sight::confirmed;
     // The pixels around the face, and on each its depth; beyond its corners it is as far as they are.
-    const float ax = a.x * scaleX_, ay = a.y * scaleY_, bx = b.x * scaleX_ - ax, by = b.y * scaleY_ - ay, cx = c.x * scaleX_ - ax, cy = c.y * scaleY_ - ay;
+    const float ax = a.x * scaleX_, ay = a.y * scaleY_;
+    const float bx = b.x * scaleX_ - ax, by = b.y * scaleY_ - ay, cx = c.x * scaleX_ - ax, cy = c.y * scaleY_ - ay;
     const int x0 = int(ax + std::min({0.f, bx, cx})), x1 = std::min(int(ax + std::max({0.f, bx, cx})) + 1, any_.width - 1);
     const int y0 = int(ay + std::min({0.f, by, cy})), y1 = std::min(int(ay + std::max({0.f, by, cy})) + 1, any_.height - 1);
     const float area = bx * cy - by * cx, db = b.inverse - a.inverse, dc = c.inverse - a.inverse;

@@ -19,11 +19,12 @@ using ShownFaces = std::vector<std::vector<Shown>>;
 // Dark colours are mostly noise, and a full channel tells too little light.
 bool tellsLight(const Array3f& colour) { return colour.minCoeff() > 8 && colour.maxCoeff() < 245; }
 
-ShownFaces shownFaces(const std::vector<std::vector<Glimpse>>& glimpses, size_t faces) {
+// Of every `step`-th face.
+ShownFaces shownFaces(const std::vector<std::vector<Glimpse>>& glimpses, size_t faces, size_t step = 1) {
     ShownFaces shown(faces);
     for (size_t i = 0; i < glimpses.size(); ++i)
         for (const Glimpse& g : glimpses[i])
-            if (tellsLight(g.colour)) shown[g.face].push_back({uint32_t(i), g.colour.log()});
+            if (g.face % step == 0 && tellsLight(g.colour)) shown[g.face].push_back({uint32_t(i), g.colour.log()});
     return shown;
 }
 
@@ -53,7 +54,10 @@ Array3f agreed(const std::vector<Shown>& face, std::vector<float>& values, Light
 std::vector<Array3f> evenExposures(const std::vector<std::vector<Glimpse>>& glimpses, size_t faces) {
     constexpr int rounds = 11;
     constexpr float noise = 0.02f, most = 1.2f;
-    const ShownFaces shown = shownFaces(glimpses, faces);
+    constexpr size_t enough = 500;   // faces of a photograph
+    size_t all = 0;
+    for (const auto& own : glimpses) all += own.size();
+    const ShownFaces shown = shownFaces(glimpses, faces, std::max<size_t>(all / (enough * glimpses.size() + 1), 1));
     const auto photos = Eigen::Index(glimpses.size());
     // For each photograph its faces, and its place among those that show them.
     struct Part { uint32_t face, place; };
@@ -93,14 +97,16 @@ std::vector<Array3f> evenExposures(const std::vector<std::vector<Glimpse>>& glim
                 const std::vector<Shown>& others = shown[part.face];
                 const float weight = face.weights[part.place], share = weight / face.sum;
                 column[Eigen::Index(i)] += weight;
-                for (size_t k = part.place; k < others.size(); ++k) column[others[k].photo] -= share * face.weights[k];   // photographs ascend
+                for (size_t k = part.place; k < others.size(); ++k)   // photographs ascend: the lower half
+                    column[others[k].photo] -= share * face.weights[k];
                 sum -= (weight * (others[part.place].light - face.mean)).cast<double>();
             }
             right.row(Eigen::Index(i)) = sum.matrix().transpose();
         });
         Eigen::MatrixX3d solved = Eigen::LLT<Eigen::Ref<Eigen::MatrixXd>>(matrix).solve(right);
         solved.rowwise() -= solved.colwise().mean().eval();   // the scan keeps its brightness
-        for (size_t i = 0; i < gains.size(); ++i) gains[i] = solved.row(Eigen::Index(i)).transpose().array().cast<float>().max(-most).min(most);
+        for (size_t i = 0; i < gains.size(); ++i)
+            gains[i] = solved.row(Eigen::Index(i)).transpose().array().cast<float>().max(-most).min(most);
     }
     for (Array3f& gain : gains) gain = gain.exp();
     return gains;
@@ -113,8 +119,9 @@ std::vector<Development> developments(const std::vector<std::vector<Glimpse>>& g
     std::vector<Array3f> colours(faces, Array3f(0, 0, 0));
     parallelRanges(faces, 256, [&](size_t begin, size_t end) {
         std::vector<float> values;
+        auto lightOf = [&](const Shown& s) { return Array3f(s.light + gains[s.photo].log()); };
         for (size_t f = begin; f < end; ++f)
-            if (shown[f].size() >= fewest) colours[f] = agreed(shown[f], values, [&](const Shown& s) { return Array3f(s.light + gains[s.photo].log()); });
+            if (shown[f].size() >= fewest) colours[f] = agreed(shown[f], values, lightOf);
     });
 
     // A gain can't tell falloff towards the corners or a tone curve that bends from frame to frame: the fields hold

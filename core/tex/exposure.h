@@ -38,7 +38,8 @@ public:
 
 private:
     Eigen::Array3f at(const Eigen::Array2f& place) const {
-        const float x = std::clamp(place.x() * columns - 0.5f, 0.f, columns - 1.001f), y = std::clamp(place.y() * rows - 0.5f, 0.f, rows - 1.001f);
+        const float x = std::clamp(place.x() * columns - 0.5f, 0.f, columns - 1.001f);
+        const float y = std::clamp(place.y() * rows - 0.5f, 0.f, rows - 1.001f);
         const int i = int(x), j = int(y);
         const float u = x - float(i), v = y - float(j);
         const Eigen::Array3f* field = &factors[size_t(j * columns + i)];

@@ -11,7 +11,6 @@ namespace tex {
 namespace {
 
 constexpr int padding = 4;  // free pixels around each patch
-constexpr int MAX_TEXTURE_SIZE = 16384, preferredSize = 8192, smallestSize = 256;
 constexpr int firstSize = 1024, growth = 1024, largestSize = 32768;
 
 int64_t area(const TexturePatch& patch) { return int64_t(patch.image.width) * patch.image.height; }
@@ -77,21 +76,6 @@ uint8_t toByte(float light, bool gamma) {
 
 ImageSize paddedSize(const ImageSize& patch) { return {patch.width + 2 * padding, patch.height + 2 * padding}; }
 
-int calculate_texture_size(const std::vector<TexturePatch>& patches) {
-    int widest = 0;
-    int64_t total = 0;
-    for (const TexturePatch& patch : patches) {
-        int64_t width = patch.image.width + 2 * padding, height = patch.image.height + 2 * padding;
-        widest = int(std::max({int64_t(widest), width, height}));
-        if (width * height > 2 * area(patch)) break;  // from here on they are small and fill the gaps
-        total += width * height;
-    }
-    int size = MAX_TEXTURE_SIZE;
-    if (widest < preferredSize && total < int64_t(8) * preferredSize * preferredSize) size = preferredSize;
-    while (size > smallestSize && widest < size / 2 && double(total) / (double(size) * size) < 0.2) size /= 2;
-    return size;
-}
-
 TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Settings& settings, const Job& job) {
     if (patches.empty()) throw std::runtime_error("no face could be textured");
     std::stable_sort(patches.begin(), patches.end(), [](auto& a, auto& b) { return area(a) > area(b); });
@@ -102,7 +86,7 @@ TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Set
         sizes.push_back(paddedSize({patch.image.width, patch.image.height}));
         needed += double(sizes.back().width) * sizes.back().height;
     }
-    int size = std::max(firstSize, calculate_texture_size(patches));
+    int size = firstSize;
     while (size < largestSize && double(size) * size < needed) size += growth;
     std::optional<std::vector<Rect>> places;
     for (; !(places = pack(sizes, size, job)); size += growth) {

@@ -26,7 +26,7 @@ PatchCandidate generate_candidate(const zol::TriangleMesh& mesh, const TextureVi
     for (uint32_t f : faces)
         for (int k = 0; k < 3; ++k) {
             Eigen::Vector2f pixel = view.pixel_coords(mesh.corner(f, k));
-            assert(view.valid_pixel(pixel));  // else the view would have had no cost for the face
+            assert(pixel.allFinite());  // else the view would have had no cost for the face
             candidate.pixels.push_back(pixel);
             candidate.box.extend(pixel.array().floor().matrix().cast<int>());
             candidate.box.extend(pixel.array().ceil().matrix().cast<int>());
@@ -64,7 +64,8 @@ TexturePatch cut(const TextureView& view, PatchCandidate candidate, UniGraph::La
         for (int x = 0; x < size.x(); ++x) {
             const Eigen::Vector2i pixel(std::clamp(origin.x() + x, 0, photo.width - 1), std::clamp(origin.y() + y, 0, photo.height - 1));
             const uint8_t* from = &photo.at(pixel.x(), pixel.y());
-            Eigen::Array3f light = view.development()({float(from[0]), float(from[1]), float(from[2])}, view.place(pixel.cast<float>())) / 255;
+            const Eigen::Array3f colour(from[0], from[1], from[2]);
+            Eigen::Array3f light = view.development()(colour, view.place(pixel.cast<float>())) / 255;
             if (gamma) light = light.pow(2.2f);
             Eigen::Array3f::Map(&image.at(x, y)) = light;
         }
@@ -98,33 +99,56 @@ void addProjections(const std::vector<TexturePatch>& patches, size_t first, cons
 
 }
 
-void enlarge_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize, const Job& job) {
-    std::vector<std::vector<ImageSize>> ofView(views.size());
+void scale_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize, const Job& job) {
+    struct Used {
+        std::vector<ImageSize> boxes;
+        float pixel = 0;   // what it shows of the surface, in metres across
+    };
+    std::vector<Used> used(views.size());
     parallelFor(views.size(), [&](size_t v) {
-        for (const PatchCandidate& patch : candidatesOf(v, graph, mesh, views[v]))
-            ofView[v].push_back({patch.box.sizes().x(), patch.box.sizes().y()});
+        double surface = 0, pixels = 0;
+        for (const PatchCandidate& patch : candidatesOf(v, graph, mesh, views[v])) {
+            used[v].boxes.push_back({patch.box.sizes().x(), patch.box.sizes().y()});
+            for (size_t i = 0; i < patch.faces.size(); ++i) {
+                const uint32_t f = patch.faces[i];
+                surface += (mesh.corner(f, 1) - mesh.corner(f, 0)).cross(mesh.corner(f, 2) - mesh.corner(f, 0)).norm();
+                const Eigen::Vector2f a = patch.pixels[3 * i], b = patch.pixels[3 * i + 1] - a, c = patch.pixels[3 * i + 2] - a;
+                pixels += std::abs(b.x() * c.y() - b.y() * c.x());
+            }
+        }
+        if (surface > 0 && pixels > 0) used[v].pixel = float(std::sqrt(surface / pixels));
     });
-    float most = 1;
-    for (const TextureView& view : views) most = std::max(most, view.reserve());
-    auto fits = [&](float factor) {
+
+    auto factor = [&](size_t v, float texel) { return used[v].pixel > 0 ? std::min(used[v].pixel / texel, views[v].reserve()) : 1; };
+    auto fits = [&](float texel) {
+        constexpr float spare = 1.03f;   // rounding, and the holes that are yet to be filled
         std::vector<ImageSize> sizes;
         for (size_t v = 0; v < views.size(); ++v) {
-            float own = std::min(factor, views[v].reserve());
-            for (ImageSize size : ofView[v]) sizes.push_back(paddedSize({int(own * float(size.width)) + 4, int(own * float(size.height)) + 4}));
+            const float own = spare * factor(v, texel);
+            for (ImageSize box : used[v].boxes)
+                sizes.push_back(paddedSize({int(own * float(box.width)) + 4, int(own * float(box.height)) + 4}));
         }
         auto area = [](const ImageSize& size) { return int64_t(size.width) * size.height; };
         std::stable_sort(sizes.begin(), sizes.end(), [&](auto& a, auto& b) { return area(a) > area(b); });
         return bool(pack(sizes, textureSize, job));
     };
-    float factor = most;
-    if (!fits(most)) {
-        factor = 1;
-        for (float step = (most - 1) / 2; step > 0.01f; step /= 2)
-            if (fits(factor + step)) factor += step;
-        factor = std::max(0.98f * factor, 1.f);  // rounding, and the holes that are yet to be filled
+    float finest = INFINITY, coarsest = 0;   // with the finest, every photograph keeps its full size
+    for (size_t v = 0; v < views.size(); ++v) {
+        if (!(used[v].pixel > 0)) continue;
+        finest = std::min(finest, used[v].pixel / views[v].reserve());
+        coarsest = std::max(coarsest, 4 * used[v].pixel);
     }
-    logFormat("\tPhotographs enlarged %.2f times.", factor);
-    for (TextureView& view : views) view.enlarge(factor);
+    if (!(coarsest > 0)) return;
+    float texel = finest;
+    if (!fits(texel)) {
+        texel = coarsest;
+        for (int step = 0; step < 9 && !job.cancelled(); ++step) {
+            const float middle = std::sqrt(finest * texel);
+            (fits(middle) ? texel : finest) = middle;
+        }
+    }
+    logFormat("\tTexels of %.2f mm.", 1000 * texel);
+    for (size_t v = 0; v < views.size(); ++v) views[v].scale(factor(v, texel));
 }
 
 TexturePatches generate_texture_patches(const UniGraph& graph, const zol::TriangleMesh& mesh, const MeshAdjacency& adjacency,
@@ -136,7 +160,8 @@ TexturePatches generate_texture_patches(const UniGraph& graph, const zol::Triang
         std::vector<PatchCandidate> candidates = candidatesOf(v, graph, mesh, views[v]);
         if (!candidates.empty() && !job.cancelled()) {
             if (!views[v].load_image()) throw std::runtime_error("Can't read the image \"" + views[v].image_file() + "\" any more");
-            for (PatchCandidate& candidate : candidates) ofView[v].push_back(cut(views[v], std::move(candidate), label, settings.gamma_correction));
+            for (PatchCandidate& candidate : candidates)
+                ofView[v].push_back(cut(views[v], std::move(candidate), label, settings.gamma_correction));
             views[v].release_image();
         }
         job.report(float(++done) / float(views.size()));

@@ -13,8 +13,10 @@ struct TexturePatches {
     VertexProjections projections;
 };
 
-/// Lets the views show their photographs as large as the patches still fit into a texture of that size.
-void enlarge_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize, const Job& job = {});
+/// Gives each view the size at which its texels are as large on the surface as the others', and the smallest with which
+/// all patches fit into a texture of that size. No view gets larger than its photograph.
+void scale_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize,
+                 const Job& job = {});
 
 /// Cuts a patch from its view for every connected group of faces with one label, and closes small holes
 /// between them with black patches for the seam leveling to paint. Faces of other holes are in no patch.

@@ -20,9 +20,6 @@ struct TextureAtlas {
 /// The room that a patch of that size takes in an atlas.
 ImageSize paddedSize(const ImageSize& patch);
 
-/// A first guess of the side of an atlas: a power of two from 256 to 16384.
-int calculate_texture_size(const std::vector<TexturePatch>& patches);
-
 /// Packs and consumes the patches. Colours continue beyond their edges, so that no sample meets a black pixel.
 /// Throws std::runtime_error when there is no patch, or too much of them for one image, or the job is cancelled.
 TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Settings& settings, const Job& job = {});

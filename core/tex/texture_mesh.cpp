@@ -73,7 +73,7 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     }
 
     constexpr int textureSize = 8192;  // what every viewer can show
-    enlarge_views(graph, mesh, views, textureSize, job);
+    scale_views(graph, mesh, views, textureSize, job);
     auto [patches, projections] = generate_texture_patches(graph, mesh, adjacency, views, settings, job.part(0.8f, 0.848f));
     timer.measure("Generating texture patches");
     reportOrStop(job, 0.848f);

@@ -30,13 +30,14 @@ TextureView::TextureView(const FrameData& frame, float scale)
 
 void TextureView::resize(int width, int height) {
     width_ = width, height_ = height;
-    pixel_from_world_ = pixelFromWorld(frame_.camera, float(width) / float(frame_.camera.imageWidth), float(height) / float(frame_.camera.imageHeight));
+    const Camera2& camera = frame_.camera;
+    pixel_from_world_ = pixelFromWorld(camera, float(width) / float(camera.imageWidth), float(height) / float(camera.imageHeight));
 }
 
-void TextureView::enlarge(float factor) {
-    if (!width_ || factor <= 1) return;
-    resize(std::clamp(int(std::lround(factor * float(width_))), width_, full_.width),
-           std::clamp(int(std::lround(factor * float(height_))), height_, full_.height));
+void TextureView::scale(float factor) {
+    if (!width_) return;
+    resize(std::clamp(int(std::lround(factor * float(width_))), 1, full_.width),
+           std::clamp(int(std::lround(factor * float(height_))), 1, full_.height));
 }
 
 bool TextureView::load_image() {

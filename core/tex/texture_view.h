@@ -46,10 +46,13 @@ public:
     const Development& development() const { return development_; }
     void set_development(const Development& development) { development_ = development; }
     /// Where a pixel lies in the image, from 0 to 1, as a development asks for it.
-    Eigen::Array2f place(const Eigen::Vector2f& pixel) const { return (pixel.array() + 0.5f) / Eigen::Array2f(float(width_), float(height_)); }
+    Eigen::Array2f place(const Eigen::Vector2f& pixel) const {
+        return (pixel.array() + 0.5f) / Eigen::Array2f(float(width_), float(height_));
+    }
 
-    /// Uses the photograph at `factor` times the present size, up to its own. What was seen before is still seen.
-    void enlarge(float factor);
+    /// Uses the photograph at `factor` times the present size, up to its own. What was seen before is still seen, but
+    /// in a smaller image it may lie up to half a pixel beyond the border.
+    void scale(float factor);
 
     /// Decodes and scales the photograph. False when that isn't possible, which the log tells.
     bool load_image();

@@ -66,6 +66,16 @@ TEST(QuickTexture, ShowsTheRoomsColours) {
     }
 }
 
+TEST(QuickTexture, EveryViewerShowsTheTextureOfAFineMesh) {
+    TemporaryFolder folder;
+    painted_room::saveMesh(folder.path(), painted_room::mesh(0.0143f));
+    saveScan(folder.path(), 12);
+    const std::string scan = folder.path();
+    const auto info = quick_texture_mesh_full(scan + "/export.obj", scan, scan);
+    EXPECT_GT(info.numFaces, 700'000u);
+    EXPECT_LE(readImageSize(folder.path() / "textured_output.jpg")->width, 8192);
+}
+
 TEST(QuickTexture, AFailureKeepsTheEarlierModel) {
     TemporaryFolder folder;
     std::string scan = folder.path(), mesh = scan + "/export.obj", obj = scan + "/textured_output.obj";

@@ -132,10 +132,10 @@ TEST(RectangularBin, PlacesWithoutOverlap) {
         }
 }
 
-TEST(TextureAtlas, GuessesItsSize) {
+TEST(TextureAtlas, IsNoLargerThanItsPatchesNeed) {
     struct Case { int count, width, height, size; };
-    for (const Case& c : {Case{0, 0, 0, 256}, {1, 10, 10, 256}, {1, 1000, 1000, 2048}, {1, 2000, 2000, 4096}, {10, 500, 500, 2048}, {1, 8184, 8, 16384}})
-        EXPECT_EQ(calculate_texture_size(std::vector<TexturePatch>(size_t(c.count), patchOf(c.width, c.height))), c.size) << c.width;
+    for (const Case& c : {Case{1, 10, 10, 1024}, {1, 1016, 1016, 1024}, {1, 1017, 10, 2048}, {20, 990, 990, 5120}})
+        EXPECT_EQ(generate_texture_atlas(std::vector<TexturePatch>(size_t(c.count), patchOf(c.width, c.height)), Settings(0)).image.width, c.size);
 }
 
 // A photograph of the room, with a few faces that pretend to be unseen.
