@@ -9,10 +9,13 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cstdio>
+#include <ctime>
 
 namespace {
-/// The median distance of the cameras from where they were, after a rigid fit, in millimetres.
-double positionError(const std::string& records, const std::string& scan, const SampleScan& sample) {
+/// How far the cameras lie from where they were, after a rigid fit, in millimetres.
+struct Errors { double median = 0, greatest = 0; };
+
+Errors positionErrors(const std::string& records, const std::string& scan, const SampleScan& sample) {
     const auto frames = LoadAll(records, scan, scan);
     Eigen::Matrix3Xd told(3, frames.size()), truth(3, frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {
@@ -22,35 +25,48 @@ double positionError(const std::string& records, const std::string& scan, const 
     const Eigen::Affine3d fit(Find3DAffineTransform(told, truth, false));
     const Eigen::RowVectorXd distances = (fit * told - truth).colwise().norm();
     std::vector<double> errors(distances.begin(), distances.end());
-    std::nth_element(errors.begin(), errors.begin() + long(errors.size() / 2), errors.end());
-    return errors[errors.size() / 2] * 1000;
+    std::sort(errors.begin(), errors.end());
+    return {errors[errors.size() / 2] * 1000, errors.back() * 1000};
 }
 
+struct Case {
+    const char *scene, *records;
+    float drift = 0, angle = 0;
+    int turns = 0;
+    float jump = 0;
+};
+
 void run() {
-    std::puts("Scans of 300 frames with 100 photographs of 1920 x 1440; median error of the camera positions\n"
-              "scene      recorded poses     by                  before      after     time   memory   pairs   seen again");
-    for (const auto& [scene, drift, angle] : {std::tuple{"room", 0.06f, 5.f}, {"table", 0.03f, 3.f}, {"corridor", 0.06f, 1.f}})
-        for (bool drifted : {true, false}) {
-            SampleScan sample;
-            sample.scene = scene;
-            sample.sensor.depthNoise = sample.sensor.imageNoise = 1;
-            if (drifted) sample.drift = drift, sample.driftAngle = angle;
-            const TemporaryFolder folder;
-            const std::string scan = folder.path() / "scan", refined = folder.path() / "refined";
-            if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));
-            const double before = positionError(scan, scan, sample);
-            for (bool depth : {false, true}) {
-                Result<PoseReport> report = Failure{};
-                peakMemory();
-                const double time = seconds([&] { report = depth ? RefinePosesWithPoseGraph(scan, refined, true) : run_bundle_adjustment(scan, refined); });
-                const size_t memory = peakMemory();
-                std::printf("%-10s %-18s %-17s %5.1f mm ", scene, drifted ? "drifted" : "true", depth ? "pose graph" : "bundle adjustment", before);
-                if (report) std::printf("%7.1f mm %6.1f s %5zu MB %7zu %12zu\n", positionError(refined, scan, sample), time, memory >> 20, report->pairs, report->placesSeenAgain);
-                else std::printf("  %s\n", report.reason().c_str());
-                std::fflush(stdout);
-                std::filesystem::remove_all(refined);
+    std::puts("Scans of 300 frames with 100 photographs of 1920 x 1440; median error of the camera positions (greatest)\n"
+              "scene     records        by               before            after              time  processor   memory   misfit");
+    for (const Case& one : {Case{"room", "wandering", 0.03f, 1, 20}, {"room", "slow drift", 0.06f, 5}, {"room", "a jump", 0, 0, 0, 0.25f},
+                            {"room", "true"}, {"table", "wandering", 0.03f, 1, 20}, {"table", "true"}, {"corridor", "wandering", 0.03f, 1, 20}, {"corridor", "true"}}) {
+        SampleScan sample;
+        sample.scene = one.scene;
+        sample.sensor.depthNoise = sample.sensor.imageNoise = 1;
+        sample.drift = one.drift, sample.driftAngle = one.angle, sample.driftTurns = one.turns, sample.jump = one.jump;
+        const TemporaryFolder folder;
+        const std::string scan = folder.path() / "scan", refined = folder.path() / "refined";
+        if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));
+        const Errors before = positionErrors(scan, scan, sample);
+        for (bool depth : {true, false}) {
+            Result<PoseReport> report = Failure{};
+            peakMemory();
+            const clock_t processor = clock();
+            const double time = seconds([&] { report = depth ? RefinePosesWithPoseGraph(scan, refined, true) : run_bundle_adjustment(scan, refined); });
+            const double busy = double(clock() - processor) / CLOCKS_PER_SEC;
+            const size_t memory = peakMemory();
+            std::printf("%-9s %-14s %-10s %6.1f (%.1f) mm ", one.scene, one.records, depth ? "depth" : "photographs", before.median, before.greatest);
+            if (report) {
+                const Errors after = positionErrors(refined, scan, sample);
+                std::printf("%8.1f (%.1f) mm %7.1f s %7.1f s %6zu MB   %.1f -> %.1f mm\n", after.median, after.greatest, time, busy, memory >> 20, report->gapBefore * 1000, report->gapAfter * 1000);
+            } else {
+                std::printf(" %s %.1f s %.1f s\n", report.reason().c_str(), time, busy);
             }
+            std::fflush(stdout);
+            std::filesystem::remove_all(refined);
         }
+    }
 }
 }
 

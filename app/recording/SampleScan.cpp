@@ -102,14 +102,33 @@ Eigen::Matrix4f SampleScan::truePose(double frame) const {
     return mode == ScanMode::TrueDepth ? closePose(world->subject(), float(frame / frames)) : world->handheldPose(world->pathSeconds() / frames * frame, path);
 }
 
+namespace {
+/// A sensor's error, as shares of `drift` and of `driftAngle`.
+struct Drift { Vector3f move, turn; };
+
 // The distance grows in a slow bend.
+Drift slowDrift(float part) {
+    const float bend = 2.5f * part;
+    return {part * Vector3f(std::cos(bend), 0.3f, std::sin(bend)).normalized(), part * Vector3f(0.2f, 1, -0.15f).normalized()};
+}
+
+// From one place to the next, all equally far from the truth.
+Drift wanderingDrift(float part, int turns) {
+    auto direction = [](float seed) { return Vector3f(std::sin(12.9898f * seed), std::sin(78.233f * seed + 1), std::sin(37.719f * seed + 2)).normalized(); };
+    const float place = part * float(turns), before = std::floor(place), t = place - before, share = t * t * (3 - 2 * t);
+    auto between = [&](float kind) { return Vector3f((1 - share) * direction(before + 1 + kind) + share * direction(before + 2 + kind)); };
+    return {between(0), between(0.5f)};
+}
+}
+
 Eigen::Matrix4f SampleScan::driftedFromTrue(double frame) const {
     const Vector3f middle = ar::SimulatedScene::named(scene, light)->bounds().center();
-    const float part = float(frame / frames), bend = 2.5f * part;
-    const Vector3f away = Vector3f(std::cos(bend), 0.3f, std::sin(bend)).normalized(), axis = Vector3f(0.2f, 1, -0.15f).normalized();
-    Eigen::Affine3f drifted(Eigen::Translation3f(middle + drift * part * away));
-    drifted.rotate(Eigen::AngleAxisf(driftAngle * float(M_PI / 180) * part, axis)).translate(-middle);
-    return drifted.matrix();
+    const float part = float(frame / frames);
+    const Drift off = driftTurns > 0 ? wanderingDrift(part, driftTurns) : slowDrift(part);
+    Eigen::Affine3f drifted(Eigen::Translation3f(middle + drift * off.move + (part >= 0.5f ? jump : 0) * Vector3f(0.6f, 0, 0.8f)));
+    const float angle = off.turn.norm();
+    if (angle > 0) drifted.rotate(Eigen::AngleAxisf(driftAngle * float(M_PI / 180) * angle, off.turn / angle));
+    return drifted.translate(-middle).matrix();
 }
 
 Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
@@ -141,7 +160,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         record.frame_index = int64_t(i);
         record.time = 1000 + time;
         record.cameraPoseARFrame = pose;
-        if (drift != 0 || driftAngle != 0) record.cameraPoseARFrame = driftedFromTrue(double(i)) * pose;
+        if (!recordsTruth()) record.cameraPoseARFrame = driftedFromTrue(double(i)) * pose;
         record.intrinsics = camera.intrinsics();
         record.projectionMatrix = camera.projection();
         record.averageVelocity = (later - pose).block<3, 1>(0, 3).norm() / 0.02f;

@@ -26,6 +26,10 @@ struct SampleScan {
     /// The sensor loses its way: the records tell poses that wander off slowly, in the end by `drift` metres
     /// and, round the middle of the scene, `driftAngle` degrees. All else stays true to the scene.
     float drift = 0, driftAngle = 0;
+    /// Above 0 it wanders that far all along instead, and turns another way so many times.
+    int driftTurns = 0;
+    /// Metres by which the records are off from the middle of the walk on, as after lost tracking.
+    float jump = 0;
 
     /// Few frames and small photographs, ready within a second: for tests.
     static SampleScan small(const std::string& scene = "table");
@@ -41,6 +45,7 @@ struct SampleScan {
 
 private:
     Result<void> writeFrontCamera(const std::filesystem::path& folder, const Job& job) const;
+    bool recordsTruth() const { return drift == 0 && driftAngle == 0 && jump == 0; }
     /// Where the sensor takes the world to lie by that frame.
     Eigen::Matrix4f driftedFromTrue(double frame) const;
 };

@@ -10,12 +10,11 @@ namespace fs = std::filesystem;
 
 namespace {
 const std::string folderName = "optimized_poses";
+}
 
-/// A front-camera scan has but the poses that its processing worked out, in the same folder.
-Result<void> checkRecorded(const Scan& scan) {
+Result<void> checkRecordedPoses(const Scan& scan) {
     if (scan.scanInfo && scan.scanInfo->captureMode == ScanMode::TrueDepth) return Failure{"A scan of the front camera has no recorded poses"};
     return {};
-}
 }
 
 bool hasOptimizedPoses(const Scan& scan) {
@@ -24,7 +23,7 @@ bool hasOptimizedPoses(const Scan& scan) {
 }
 
 Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture, const fs::path& pictures, const Job& job) {
-    if (auto recorded = checkRecorded(scan); !recorded) return recorded.failure();
+    if (auto recorded = checkRecordedPoses(scan); !recorded) return recorded.failure();
     if (scan.numDepthImages() == 0) return Failure{"The scan keeps no depth, which better poses need"};
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
@@ -53,7 +52,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
 }
 
 Result<void> removeOptimizedPoses(const Scan& scan) {
-    if (auto recorded = checkRecorded(scan); !recorded) return recorded;
+    if (auto recorded = checkRecordedPoses(scan); !recorded) return recorded;
     if (!hasOptimizedPoses(scan)) return Failure{"The scan has its recorded poses"};
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
@@ -63,9 +62,9 @@ Result<void> removeOptimizedPoses(const Scan& scan) {
 std::string describe(const PoseReport& report) {
     char text[400];
     std::snprintf(text, sizeof text,
-                  "%zu photographs, %zu pairs that show the same, %zu places seen again.\n"
-                  "The cameras moved by %.1f mm, at most %.1f mm. Matched points lie %.1f mm apart instead of %.1f mm.",
-                  report.photographs, report.pairs, report.placesSeenAgain, report.medianMove * 1000, report.farthestMove * 1000,
+                  "%zu of %zu photographs, %zu pairs that show the same, %zu places seen again.\n"
+                  "The cameras moved by %.1f mm, at most %.1f mm. The photographs fit each other to %.1f mm instead of %.1f mm.",
+                  report.photographs, report.of, report.pairs, report.placesSeenAgain, report.medianMove * 1000, report.farthestMove * 1000,
                   report.gapAfter * 1000, report.gapBefore * 1000);
     return text;
 }

@@ -10,8 +10,12 @@ enum class PoseMethod {
     Depth,        ///< the same places found again in the depth
 };
 
+/// Fails for a scan of the front camera, which has but the poses that its processing worked out.
+Result<void> checkRecordedPoses(const Scan& scan);
+
 /// Corrects the poses of all frames and keeps them in the scan's "optimized_poses", from where refining, texturing and
-/// clouds take them. What was captured, and after a failure the earlier poses, stay as they are. `dropTexture` takes
+/// clouds take them. Fails when the frames don't fit each other better then. What was captured, and after a failure all else,
+/// stay as they are. `dropTexture` takes
 /// a textured model away once the new poses are there. `pictures`: see BundleAdjustmentOptions.
 Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture, const std::filesystem::path& pictures = {}, const Job& job = {});
 

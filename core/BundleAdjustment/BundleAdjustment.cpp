@@ -4,7 +4,7 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/Photographs.h"
-#include "core/geometry/RefinedRecords.h"
+#include "core/mvicp/PoseRun.h"
 
 #include <algorithm>
 #include <atomic>
@@ -27,19 +27,13 @@ std::vector<ImagePair> get_candidate_pairs(std::vector<ImagePair> pairs, const s
     return pairs;
 }
 
-Result<PoseReport> bundle_adjustment(const std::string& scanFolder, const std::string& outputFolder, const BundleAdjustmentOptions& options, const Job& job) {
-    ScanRecords records(scanFolder, job);
-    const std::vector<FrameData>& frames = records.photographed;
-    if (auto usable = records.check(); !usable) return usable.failure();
-
+/// The poses that matched keypoints ask for. Fails when too little is found again.
+Result<Poses> bundle_adjustment(const std::vector<FrameData>& frames, const BundleAdjustmentOptions& options, PoseReport& report, const Job& job) {
     std::vector<KeypointData> keypoints(frames.size());
-    const size_t read = forEachPhotograph(frames, [&](size_t i, Pixels8& photograph) {
+    forEachPhotograph(frames, [&](size_t i, Pixels8& photograph) {
         keypoints[i] = detect_keypoints(int(i), frames[i], photograph, options.sensorOffset, options.pictures);
-    }, job.part(0.02f, 0.6f));
+    }, job.part(0, 0.6f));
     if (job.cancelled()) return Failure{"Cancelled"};
-    if (read < 2) return Failure{"Fewer than two photographs of the scan can be read"};
-    if (read < frames.size()) job.note(std::to_string(frames.size() - read) + " of " + std::to_string(frames.size()) + " photographs can't be read");
-    PoseReport report;
     std::vector<uint8_t> usable(frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {
         usable[i] = keypoints[i].keypoints.size() >= fewestKeypoints;
@@ -52,7 +46,7 @@ Result<PoseReport> bundle_adjustment(const std::string& scanFolder, const std::s
     const auto pairs = get_candidate_pairs(seenAgain, usable);
     std::vector<std::vector<KeypointMatch>> found(pairs.size());
     std::atomic<int> done = 0;
-    const Job matching = job.part(0.75f, 0.9f);
+    const Job matching = job.part(0.75f, 0.95f);
     parallelFor(pairs.size(), [&](size_t i) {
         if (job.cancelled()) return;
         found[i] = match_keypoints(pairs[i], frames, keypoints);
@@ -69,7 +63,7 @@ Result<PoseReport> bundle_adjustment(const std::string& scanFolder, const std::s
     }
     if (matches.empty()) return Failure{"No two photographs show the same spots"};
 
-    RefinedPoses refined;
+    Poses refined;
     const BAReturnInfo info = optimize_poses(frames, matches, keypoints, refined, job);
     if (job.cancelled()) return Failure{"Cancelled"};
     if (!info.success) {
@@ -77,19 +71,23 @@ Result<PoseReport> bundle_adjustment(const std::string& scanFolder, const std::s
         std::snprintf(text, sizeof text, "Bundle Adjustment might have not worked so well:  Initial: %.3f  Final %.3f ", info.initial_cost, info.final_cost);
         return Failure{text};
     }
-    report.gapBefore = info.gapBefore, report.gapAfter = info.gapAfter;
-    if (auto written = records.write(std::move(refined), outputFolder, report); !written) return written.failure();
-    job.report(1);
-    return report;
+    return refined;
 }
 }
 
 Result<PoseReport> run_bundle_adjustment(const std::string& scanFolder, const std::string& outputFolder, const BundleAdjustmentOptions& options, const Job& job) {
     try {
-        std::error_code error;
-        if (!options.pictures.empty() && (fs::create_directories(options.pictures / "matches", error), error))
-            return Failure{"Can't make the folder \"" + options.pictures.string() + "\": " + error.message()};
-        return bundle_adjustment(scanFolder, outputFolder, options, job);
+        auto run = PoseRun::begin(scanFolder, options.sensorOffset, job.part(0, 0.15f));
+        if (!run) return run.failure();
+        PoseReport found;
+        const auto adjusted = bundle_adjustment(run->frames(), options, found, job.part(0.15f, 0.8f));
+        if (adjusted) run->offer(*adjusted, found);
+        else logLine("[BA] " + adjusted.reason());
+        run->settle(job.part(0.8f, 0.98f));
+        if (job.cancelled()) return Failure{"Cancelled"};
+        auto report = run->finish(outputFolder);
+        job.report(1);
+        return report;
     } catch (const std::exception& error) {
         return Failure{std::string("The poses can't be optimized: ") + error.what()};
     }

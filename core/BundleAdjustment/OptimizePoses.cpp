@@ -15,13 +15,6 @@ constexpr double looseMatch = 0.01;   // metres at which a match begins to lose 
 /// then its place.
 using PoseVector = std::array<double, 6>;
 
-double median(std::vector<double> values) {
-    if (values.empty()) return 0;
-    const auto middle = values.begin() + long(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
-
 /// Ends the solver with the job.
 struct Listener final : ceres::IterationCallback {
     const Job& job;
@@ -72,7 +65,7 @@ struct RelativePoseError {
 }
 
 BAReturnInfo optimize_poses(const std::vector<FrameData>& frames, const std::vector<KeypointMatch>& matches,
-                            const std::vector<KeypointData>& keypoints, RefinedPoses& refined, const Job& job) {
+                            const std::vector<KeypointData>& keypoints, Poses& refined, const Job& job) {
     using namespace BundleAdjustment;
     std::vector<Eigen::Quaterniond> turns;
     std::vector<PoseVector> poses;
@@ -95,27 +88,15 @@ BAReturnInfo optimize_poses(const std::vector<FrameData>& frames, const std::vec
         return Eigen::Vector3d(turns[size_t(frame)] * Eigen::Vector3d((double(info.pt.x()) - lens(0, 2)) / lens(0, 0) * depth, (double(info.pt.y()) - lens(1, 2)) / lens(1, 1) * depth, depth));
     };
     auto weight = [](const KeypointInfo& info) { return (0.5 * double(info.confidence) + 0.1) / (double(std::max(info.depth, 0.3f)) + 0.3); };
-    std::vector<UnprojectionError> errors;
     for (const KeypointMatch& match : matches) {
         const KeypointInfo& info0 = keypoints[size_t(match.image_index0)].keypoints[size_t(match.keypoint_index0)];
         const KeypointInfo& info1 = keypoints[size_t(match.image_index1)].keypoints[size_t(match.keypoint_index1)];
-        errors.push_back({ray(match.image_index0, info0), ray(match.image_index1, info1)});
         auto* loss = new ceres::ScaledLoss(new ceres::CauchyLoss(looseMatch), weight(info0) * weight(info1), ceres::TAKE_OWNERSHIP);
-        problem.AddResidualBlock(new ceres::AutoDiffCostFunction<UnprojectionError, 3, 6, 6>(new UnprojectionError(errors.back())), loss,
+        problem.AddResidualBlock(new ceres::AutoDiffCostFunction<UnprojectionError, 3, 6, 6>(new UnprojectionError{ray(match.image_index0, info0), ray(match.image_index1, info1)}), loss,
                                  poses[size_t(match.image_index0)].data(), poses[size_t(match.image_index1)].data());
     }
-    auto medianGap = [&] {
-        std::vector<double> gaps;
-        for (size_t i = 0; i < matches.size(); ++i) {
-            Eigen::Vector3d gap;
-            errors[i](poses[size_t(matches[i].image_index0)].data(), poses[size_t(matches[i].image_index1)].data(), gap.data());
-            gaps.push_back(gap.norm());
-        }
-        return median(std::move(gaps));
-    };
 
     BAReturnInfo info;
-    info.gapBefore = medianGap();
     ceres::Solver::Options options;
     options.linear_solver_type = ceres::SPARSE_NORMAL_CHOLESKY;
     options.max_num_iterations = 100;
@@ -127,7 +108,7 @@ BAReturnInfo optimize_poses(const std::vector<FrameData>& frames, const std::vec
     ceres::Solve(options, &problem, &summary);
     logFormat("[BA] - %s, %.2f s", summary.BriefReport().c_str(), summary.total_time_in_seconds);
 
-    refined.assign(frames.size(), {});
+    refined.resize(frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {
         const Eigen::Vector3d turned(poses[i][0], poses[i][1], poses[i][2]);
         const double angle = turned.norm();
@@ -135,10 +116,9 @@ BAReturnInfo optimize_poses(const std::vector<FrameData>& frames, const std::vec
         Eigen::Matrix4d pose = Eigen::Matrix4d::Identity();
         pose.topLeftCorner<3, 3>() = (turn * turns[i]).toRotationMatrix();
         pose.topRightCorner<3, 1>() = Eigen::Vector3d(poses[i][3], poses[i][4], poses[i][5]);
-        refined[i] = pose.cast<float>();
+        refined[i] = pose;
     }
     info.initial_cost = summary.initial_cost, info.final_cost = summary.final_cost;
-    info.gapAfter = medianGap();
-    info.success = !matches.empty() && summary.IsSolutionUsable() && std::isfinite(info.gapAfter) && info.gapAfter <= info.gapBefore;
+    info.success = !matches.empty() && summary.IsSolutionUsable() && std::all_of(refined.begin(), refined.end(), [](auto& pose) { return pose.allFinite(); });
     return info;
 }

@@ -1,15 +1,14 @@
 #pragma once
 
 #include "core/BundleAdjustment/Matching.h"
-#include "core/geometry/PoseCorrections.h"
+#include "core/geometry/PoseFit.h"
 
 struct BAReturnInfo {
-    bool success = false;      ///< usable poses, whose matched points lie no farther apart than before
+    bool success = false;      ///< usable poses; whether they are better, the photographs must tell
     double initial_cost = 0, final_cost = 0;
-    double gapBefore = 0, gapAfter = 0;   ///< median distance of matched points, metres
 };
 
 /// Moves all cameras at once so that matched keypoints meet in space, while the steps between consecutive cameras
 /// hold together what is never seen again. `refined` receives a pose for every frame.
 BAReturnInfo optimize_poses(const std::vector<FrameData>& frames, const std::vector<KeypointMatch>& matches,
-                            const std::vector<KeypointData>& keypoints, RefinedPoses& refined, const Job& job = {});
+                            const std::vector<KeypointData>& keypoints, Poses& refined, const Job& job = {});

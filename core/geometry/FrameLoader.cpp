@@ -131,9 +131,8 @@ LoadedFrames usable(std::vector<Judged>&& all) {
     logFormat(" Loaded %zu images", frames.size());
     return frames;
 }
+}
 
-/// Gives the frames the poses of a reconstruction, which has a camera for each photograph. Frames between those
-/// follow them.
 void takeBundlePoses(const std::string& path, std::vector<FrameData>& frames) {
     const std::vector<zol::CameraInfo> cameras = bundle::load_cameras(path);
     std::vector<size_t> photographed;
@@ -151,7 +150,6 @@ void takeBundlePoses(const std::string& path, std::vector<FrameData>& frames) {
     if (!fitToRecordedPath(poses, frames)) return logLine(" too few ZOL poses to align them, keeping the recorded ones");
     applyRefinedPoses(poses, frames);
     logFormat(" took %td ZOL poses", std::count_if(poses.begin(), poses.end(), [](auto& pose) { return bool(pose); }));
-}
 }
 
 void ReadFrameJson(Camera2& camera, const std::string& path) {
@@ -236,6 +234,19 @@ static LoadedFrames load(const std::string& jsonDir, const std::string& depthDir
 
 LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir, const std::string& imageDir, bool requireImage, bool useBundlePoses) {
     return load(jsonDir, depthDir, imageDir, requireImage, useBundlePoses, "The scan has no photographs");
+}
+
+LoadedFrames LoadWithPosesInUse(const std::string& scanFolder) {
+    const fs::path optimized = fs::path(scanFolder) / "optimized_poses";
+    const bool hasOptimized = fs::is_directory(optimized);
+    LoadedFrames frames = LoadAll(scanFolder, {}, {}, false, !hasOptimized);
+    if (!hasOptimized) return frames;
+    parallelFor(frames.size(), [&](size_t i) {
+        Camera2& camera = frames[i].camera;
+        const auto record = FrameRecord::read(optimized / fs::path(frames[i].jsonPath).filename());
+        if (record && record->flaw({int(camera.imageWidth), int(camera.imageHeight)}).empty()) camera.setImagePose(flipCameraAxes(*record->cameraPoseARFrame));
+    });
+    return frames;
 }
 
 LoadedFrames LoadAllResized(const std::string& jsonDir, const std::string& resizedDir) {

@@ -28,6 +28,13 @@ struct FramesAndImages {
 /// The frames of a scan folder in order. An empty `depthDir` means `jsonDir`, an empty `imageDir` means `depthDir`.
 LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir = {}, const std::string& imageDir = {},
                      bool requireImage = false, bool useBundlePoses = false);
+/// Gives the frames of a scan the poses of a reconstruction, which has a camera for each photograph. Frames between those
+/// follow them. They keep theirs when too few are placed. Throws util::Exception when the file can't be read.
+void takeBundlePoses(const std::string& path, std::vector<FrameData>& frames);
+
+/// The frames of a scan with the poses that its processing uses: optimized ones, else those found from the photographs, else
+/// the recorded ones.
+LoadedFrames LoadWithPosesInUse(const std::string& scanFolder);
 LoadedFrames LoadAllResized(const std::string& jsonDir, const std::string& resizedDir);
 FramesAndImages LoadFramesAndImages(const std::string& folder);
 

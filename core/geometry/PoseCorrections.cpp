@@ -130,6 +130,16 @@ void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& fram
     for (const size_t frame : contradictedPoses(refined, frames)) std::erase_if(known, [&](const Correction& correction) { return correction.frame == frame; });
     if (known.empty()) return;
 
+    std::vector<Eigen::Vector3f> recorded;
+    for (const FrameData& frame : frames) recorded.push_back(frame.camera.position);
+    /// The frame from which on the sensor was off, when it lost its way at once: the corrections take that step back.
+    auto jumpBetween = [&](const Correction& before, const Correction& after) -> std::optional<size_t> {
+        const Eigen::Vector3f jump = after.move - before.move;
+        if (jump.norm() < falsePose) return {};
+        for (size_t i = before.frame + 1; i <= after.frame; ++i)
+            if (const Eigen::Vector3f step = recorded[i] - recorded[i - 1]; (step + jump).norm() < step.norm() / 2) return i;
+        return {};
+    };
     auto next = known.begin();   // the first correction at or behind the frame
     for (size_t i = 0; i < frames.size(); ++i) {
         if (next != known.end() && next->frame < i) ++next;
@@ -144,6 +154,7 @@ void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& fram
             const double start = frames[before.frame].time, end = frames[after.frame].time, now = frames[i].time;
             const bool inOrder = start < end && start <= now && now <= end;   // not where a scan was extended, on another clock
             part = inOrder ? float((now - start) / (end - start)) : float(i - before.frame) / float(after.frame - before.frame);
+            if (const auto jump = jumpBetween(before, after)) part = i < *jump ? 0 : 1;
         }
         Eigen::Matrix4f pose = frames[i].camera.imagePose;
         pose.topLeftCorner<3, 3>() = before.turn.slerp(part, after.turn).toRotationMatrix() * pose.topLeftCorner<3, 3>();

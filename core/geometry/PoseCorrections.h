@@ -27,7 +27,8 @@ double relativeSize(const std::vector<Eigen::Vector3d>& from, const std::vector<
 std::vector<size_t> contradictedPoses(const RefinedPoses& refined, const std::vector<FrameData>& frames);
 
 /// Gives every frame its refined pose. Frames without one get a correction between those of the nearest frames
-/// before and after that have one, by the time of their records, and beyond the first and last that one's.
+/// before and after that have one, by the time of their records, and beyond the first and last that one's. Where the
+/// sensor jumped between the two, each frame follows the one on its side.
 /// A record whose pose alone is false is mended without moving its neighbours.
 /// A correction is how far a camera was turned and how far it was moved, both in the world's axes.
 void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& frames);

@@ -9,7 +9,7 @@
 
 ScanRecords::ScanRecords(const std::string& scanFolder, const Job& job) {
     try {
-        LoadedFrames frames = LoadAll(scanFolder);
+        LoadedFrames frames = LoadWithPosesInUse(scanFolder);
         frames.tell(job);
         all_ = std::move(frames);
     } catch (const std::runtime_error& error) {

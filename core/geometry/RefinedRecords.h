@@ -5,7 +5,7 @@
 #include "core/geometry/PoseCorrections.h"
 #include "core/geometry/PoseReport.h"
 
-/// The records of a scan whose poses are refined. The photographs with depth lead the way, all others follow them.
+/// The records of a scan whose poses are refined, with the poses in use. The photographs with depth lead the way, all others follow them.
 class ScanRecords {
 public:
     /// Tells the user how many frames were left out because they are damaged.
@@ -17,7 +17,7 @@ public:
     Result<void> check() const;
 
     /// Writes the records of all frames into `folder`: `refined` holds the new poses of `photographed`, which are
-    /// first fitted to the recorded ones. Tells in `report` how far the cameras moved.
+    /// first fitted to those in use. Tells in `report` how far the cameras moved.
     Result<void> write(RefinedPoses refined, const std::string& folder, PoseReport& report);
 
 private:

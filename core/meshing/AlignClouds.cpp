@@ -5,6 +5,7 @@
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/pipelines/registration/ColoredICP.h>
 #include <open3d/pipelines/registration/Registration.h>
+#include <stdexcept>
 
 using namespace open3d::pipelines::registration;
 using open3d::geometry::PointCloud;
@@ -35,12 +36,17 @@ PairwiseICPResult icp_align_clouds(const PointCloud& source, const PointCloud& t
         if (from->IsEmpty() || to->IsEmpty()) continue;
 
         RegistrationResult found;
-        if (from->HasColors() && to->HasColors()) {
-            // What hasn't settled after 30 steps goes round in circles of micrometres.
-            found = RegistrationColoredICP(*from, *to, distance, result.transformation, TransformationEstimationForColoredICP(), ICPConvergenceCriteria(1e-6, 1e-6, 30));
-        } else {
-            logLine(" Using regular ICP since cloud has no colors");
-            found = RegistrationICP(*from, *to, distance, result.transformation, TransformationEstimationPointToPlane(), ICPConvergenceCriteria(1e-6, 1e-6, 30));
+        // What hasn't settled after 30 steps goes round in circles of micrometres.
+        const ICPConvergenceCriteria settled(1e-6, 1e-6, 30);
+        try {
+            if (from->HasColors() && to->HasColors()) {
+                found = RegistrationColoredICP(*from, *to, distance, result.transformation, TransformationEstimationForColoredICP(), settled);
+            } else {
+                logLine(" Using regular ICP since cloud has no colors");
+                found = RegistrationICP(*from, *to, distance, result.transformation, TransformationEstimationPointToPlane(), settled);
+            }
+        } catch (const std::runtime_error&) {   // the library's way to say that no point has a partner
+            continue;
         }
         result.transformation = found.transformation_;
         result.registration = {found.fitness_, found.inlier_rmse_, std::move(found.correspondence_set_)};

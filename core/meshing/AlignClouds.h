@@ -11,7 +11,7 @@ namespace open3d::geometry { class PointCloud; }
 struct PairwiseICPResult {
     /// The outcome of the last, finest level.
     struct Registration {
-        double fitness = 0;      ///< the share of the source's points that found a partner
+        double fitness = 0;      ///< the share of the source's points that found a partner; 0 when none did
         double inlierRmse = 0;   ///< metres
         std::vector<Eigen::Vector2i> correspondences;
     } registration;

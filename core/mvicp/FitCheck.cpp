@@ -1,7 +1,11 @@
 #include "core/mvicp/FitCheck.h"
 
+#include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
+#include "core/geometry/FrameRecord.h"
+#include "core/geometry/PoseFit.h"
+#include "core/mvicp/FrameRecords.h"
 
 #include <Eigen/LU>
 
@@ -44,6 +48,25 @@ double contradiction(const std::vector<FrameData>& frames, float maxDepth) {
     Counts sum;
     for (const Counts& one : counts) sum.fits += one.fits, sum.contradicts += one.contradicts;
     return sum.fits + sum.contradicts ? double(sum.contradicts) / double(sum.fits + sum.contradicts) : 0;
+}
+
+bool earlierFitsBetter(const std::filesystem::path& earlier, const std::vector<FrameData>& frames, float maxDepth, const Job& job) {
+    std::error_code error;
+    if (!std::filesystem::is_directory(earlier, error)) return false;
+    std::vector<FrameData> before, now;
+    for (const FrameData& frame : frames) {
+        const auto record = FrameRecord::read(earlier / recordName(frame));
+        if (!record || !record->cameraPoseARFrame || !isRigid(*record->cameraPoseARFrame)) continue;
+        now.push_back(frame), before.push_back(frame);
+        before.back().camera.setImagePose(flipCameraAxes(*record->cameraPoseARFrame));
+    }
+    if (now.size() < 3) return false;
+    const FitScale scale = FitScale::frontCamera(maxDepth);
+    const std::vector<FitView> views = fitViews(now, scale, job);
+    const std::vector<ImagePair> pairs = pairsThatMeet(posesOf(now));
+    const FitChange change(misfits(views, pairs, posesOf(now), scale), misfits(views, pairs, posesOf(before), scale), scale);
+    logFormat(" [mvicp] - Of %zu pairs %zu fit better in the earlier model, and %zu worse", change.pairs, change.better, change.worse);
+    return change.isBetter();
 }
 
 }

@@ -4,6 +4,7 @@
 #include "core/base/Parallel.h"
 #include "core/mvicp/PointTree.h"
 
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <cmath>
 
@@ -11,6 +12,7 @@ namespace mvicp {
 namespace {
 constexpr double differentColour = 0.35;
 constexpr double sameWay = 0.5;   // cosine of 60 degrees: the front of a cup doesn't lie on its back
+constexpr double beside = 0.75;   // of the points' spacing: farther along the surface, a point lies past what the other frame saw
 }
 
 struct Frame::Tree {
@@ -35,9 +37,12 @@ void Frame::find_point_neighbours(const std::vector<Frame>& frames, float cutoff
             const Eigen::Matrix3d turn = otherFromOwn.topLeftCorner<3, 3>();
             const Eigen::Vector3d step = otherFromOwn.topRightCorner<3, 1>();
             for (size_t i = 0; i < points.size(); ++i) {
-                const auto nearest = other.tree_->index.nearest(turn * points[i] + step, double(cutoff) * double(cutoff));
+                const Eigen::Vector3d place = turn * points[i] + step;
+                const auto nearest = other.tree_->index.nearest(place, double(cutoff) * double(cutoff));
                 if (!nearest || (colours[i] - other.colours[nearest->place]).norm() > differentColour) continue;
-                if (other.normals[nearest->place].dot(turn * normals[i]) < sameWay) continue;
+                const Eigen::Vector3d& normal = other.normals[nearest->place];
+                if (normal.dot(turn * normals[i]) < sameWay) continue;
+                if (normal.cross(place - other.points[nearest->place]).norm() > beside * other.spacing) continue;
                 record.correspondences.push_back({int32_t(i), int32_t(nearest->place), std::sqrt(nearest->squaredDistance)});
             }
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <Eigen/Core>
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -22,6 +23,7 @@ struct NeighbourRecord {
 class Frame {
 public:
     std::vector<Eigen::Vector3d> points, normals, colours;   ///< metres; unit vectors; red, green, blue from 0 to 1
+    double spacing = HUGE_VAL;                               ///< metres between points that lie side by side
     int32_t id = 0;
     bool fixed = false;                                      ///< keeps its pose
     Eigen::Matrix4d pose = Eigen::Matrix4d::Identity();      ///< world from camera

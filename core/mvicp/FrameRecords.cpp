@@ -15,6 +15,11 @@ constexpr std::array projectionMatrix{1.5102115869522095, 0., 0.0153017640113830
                                       0., 0., -0.9999997615814209, -0.0009999998146668077, 0., 0., -1., 0.};
 }
 
+std::string recordName(const FrameData& frame) {
+    std::string name = fs::path(frame.jsonPath).filename();
+    return name.replace(0, std::string("calib_").size(), "frame_");
+}
+
 Result<void> write_frames_json(const std::vector<FrameData>& frames, const fs::path& folder) {
     if (frames.empty()) return {};
     const auto photograph = readImageSize(frames.front().sparePath), depth = readImageSize(frames.front().depthPath);
@@ -27,10 +32,8 @@ Result<void> write_frames_json(const std::vector<FrameData>& frames, const fs::p
     if (error) return Failure{"Can't make \"" + folder.string() + "\": " + error.message()};
     for (const FrameData& frame : frames) {
         if (!frame.camera.imagePose.allFinite()) return Failure{"A frame's new pose is not finite"};
-        std::string name = fs::path(frame.jsonPath).filename();
-        name.replace(0, std::string("calib_").size(), "frame_");
         const Eigen::Matrix3f intrinsics = frame.camera.intrinsics * float(scale);
-        auto written = writeJson(folder / name, {{"cameraPoseARFrame", toArray(flipCameraAxes(frame.camera.imagePose))},
+        auto written = writeJson(folder / recordName(frame), {{"cameraPoseARFrame", toArray(flipCameraAxes(frame.camera.imagePose))},
                                                  {"intrinsics", toArray(intrinsics)},
                                                  {"projectionMatrix", projectionMatrix}});
         if (!written) return written;

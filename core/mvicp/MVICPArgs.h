@@ -33,7 +33,7 @@ struct MVICPArgs {
     float min_required_align_score = 0.8f;    ///< 0 to 1: how well two frames must lie on each other to count
     float mv_random_drop = 0.87f;             ///< share of each frame's points that ICP leaves out
     int32_t translation_iters = 3;            ///< rounds in which ICP only moves the cameras
-    int32_t rotation_iters = 1;               ///< rounds after them in which it turns them as well
+    int32_t rotation_iters = 3;               ///< rounds after them in which it turns them as well
     int32_t mv_max_frames = 160;              ///< that ICP works on, at most
     bool render_tracks_video = false;         ///< draws the tracked points into "tracks.mp4"
     float mv_icp_cutoff_dist = 0.05f;         ///< metres between points that may belong together, in the first round

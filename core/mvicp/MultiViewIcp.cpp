@@ -31,6 +31,7 @@ void fill(Frame& frame, const open3d::geometry::PointCloud& cloud, float drop) {
 Frame load_icp_frame(const FrameData& input, int index, const IcpInput& settings, float drop, ShownFrame* shown) {
     Frame frame;
     frame.id = index;
+    if (!settings.farOff) frame.spacing = double(settings.voxelSize);
     frame.pose = input.camera.imagePose.cast<double>();
     const auto cloud = loadCameraCloud(input, settings.maxDepth, double(settings.voxelSize));
     if (!cloud->points_.empty()) {

@@ -18,6 +18,8 @@ struct IcpInput {
     /// Stays in its place, and all frames are laid onto it: in world coordinates, with a normal and a colour for every
     /// point. Without one the first frame stays in its place.
     const open3d::geometry::PointCloud* ref_cloud = nullptr;
+    /// The frames may lie centimetres off. Then points that another frame never saw still pull, which turns round things a little.
+    bool farOff = false;
 };
 
 /// Turns and moves all frames so that their depth fits together. Of `args` it reads how many points and rounds there are

@@ -17,6 +17,8 @@
 
 namespace mvicp {
 namespace {
+constexpr float middleAhead = 0.3f;   // metres
+
 /// The frame's pose in the axes of the one before it.
 Result<Eigen::Matrix4f> stepBetween(const FrameData& before, const FrameData& frame, const MVICPArgs& args, const Job& job) {
     using namespace open3d::pipelines::odometry;
@@ -63,7 +65,14 @@ Result<std::vector<FrameData>> followByOdometry(const std::vector<FrameData>& fr
             logLine(" ======= Failed RGBD odo ======");
             return Failure{"\"" + frames[i].jsonPath + "\" can't be joined to the frame before: " + steps[i].reason()};
         }
-        placed[i].camera.setImagePose(placed[i - 1].camera.imagePose * *steps[i]);
+        // The turns of all steps would add up their errors, while the camera recorded its directions. So a step only tells how far
+        // it went: what lies in the middle of the frame before stays where the step puts it.
+        const Eigen::Vector4f middle(0, 0, middleAhead, 1);
+        Eigen::Matrix4f pose = frames[i].camera.imagePose;
+        pose.topRightCorner<3, 1>().setZero();
+        const Eigen::Vector4f place = placed[i - 1].camera.imagePose * middle - pose * (steps[i]->inverse() * middle);
+        pose.topRightCorner<3, 1>() = place.head<3>();
+        placed[i].camera.setImagePose(pose);
     }
     if (observer) {
         std::vector<ShownFrame> shown(placed.size());

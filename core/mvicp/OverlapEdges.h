@@ -3,14 +3,7 @@
 #include "core/base/Job.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/Camera2.h"
-
-#include <compare>
-
-/// Two frames of a list that show the same things, the earlier one first.
-struct ImagePair {
-    int image_index0 = 0, image_index1 = 0;
-    auto operator<=>(const ImagePair&) const = default;
-};
+#include "core/geometry/ImagePair.h"
 
 struct WeightedEdge {
     ImagePair pair;

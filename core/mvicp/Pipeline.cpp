@@ -24,7 +24,7 @@ namespace {
 constexpr int farNeighbours[] = {1, 2, 4, 8, 10, 20, 30, 40, 50, 70, 98}, nearNeighbours[] = {1, 2, 3, 4, 6, 10};
 constexpr size_t fewestFrames = 3;           // ICP works on every second one, and a surface must be seen twice
 constexpr int tracksVideoRate = 15;
-constexpr double mostContradiction = 0.15;   // sharp models have 1 to 5 %, scattered ones more than 20 %
+constexpr double mostContradiction = 0.07;   // right models have 3 to 5 %, torn ones 6 to 11 %, scattered ones more than 20 %
 
 using Frames = std::vector<FrameData>;
 
@@ -118,6 +118,8 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     const double wrong = contradiction(placed, run.args.max_depth);
     logFormat(" [mvicp] - Frames contradict each other in %.1f%% of the places that they share", 100 * wrong);
     if (wrong > mostContradiction) throw Stop("The frames don't fit together: the camera moved too fast, or showed too little");
+    if (earlierFitsBetter(run.scan / "optimized_poses", placed, run.args.max_depth, job.part(0.75f, 0.75f)))
+        throw Stop("The earlier model stays, since its frames fit each other better. The preset \"Defaults\" fits most scans");
     orStop(write_frames_json(placed, records));
     logLine(" [mvicp] - Wrote optimized poses out");
     job.report(0.75f);
@@ -177,7 +179,11 @@ Frames settle(const Frames& found, const MVICPArgs& args, Observer* observer, St
     const Frames some = subset(frames, args.mv_max_frames);
     if (!args.should_run_mv_icp) return frames;
     return times.time("run_mvicp", [&] {
-        return run_mvicp(some, args, {.neighbourOffsets = farNeighbours, .maxDepth = args.max_depth, .voxelSize = args.mv_voxel_size}, observer, job);
+        auto icp = [&](const Frames& from, const MVICPArgs& how, bool farOff, const Job& part) {
+            return run_mvicp(from, how, {.neighbourOffsets = farNeighbours, .maxDepth = args.max_depth, .voxelSize = how.mv_voxel_size, .farOff = farOff}, observer, part);
+        };
+        if (args.mode != MVMode::Odometry) return icp(some, args, false, job);
+        return icp(icp(some, args, true, job.part(0, 0.5f)), MVICPArgs(), false, job.part(0.5f, 1));
     });
 }
 }

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <numeric>
 #include <random>
 #include <ranges>
 #include <stdexcept>
@@ -28,36 +29,43 @@ float depthScore(float share) { return rising(-double(share), -0.7, 0.4); }
 constexpr size_t enoughForPose = 1000, stride = 40;
 }
 
-InitialPair::Result InitialPair::compute_pair(const Job& job) const {
+std::vector<InitialPair::Result> InitialPair::compute_pairs(size_t most, const Job& job) const {
     logLine("Searching for initial pair...");
     std::vector<PairCandidate> candidates = collect_candidates();
     std::stable_sort(candidates.begin(), candidates.end(), [](auto& a, auto& b) { return a.matches.size() > b.matches.size(); });
     std::vector<float> scores(candidates.size());
     std::vector<std::string> lines(candidates.size());
-    // What can't reach the best of the rounds before is dismissed at once. The first round takes some of every kind.
+    // What can't reach the pairs wanted of the rounds before is dismissed at once. The first round takes some of every kind.
     std::vector<size_t> order;
     for (size_t first = 0; first < stride; ++first)
         for (size_t i = first; i < candidates.size(); i += stride) order.push_back(i);
-    float bestSoFar = 0;
+    std::vector<size_t> ranked(candidates.size());
+    std::iota(ranked.begin(), ranked.end(), size_t(0));
+    most = std::min(most, candidates.size());
+    auto rank = [&] {
+        std::partial_sort(ranked.begin(), ranked.begin() + long(most), ranked.end(), [&](size_t a, size_t b) { return scores[a] != scores[b] ? scores[a] > scores[b] : a < b; });
+    };
+    float leastSoFar = 0;
     for (size_t begin = 0, end; begin < order.size(); begin = end) {
         end = std::min(begin + std::max<size_t>(candidates.size() / stride, 64), order.size());
         parallelFor(end - begin, [&](size_t k) {
             const size_t i = order[begin + k];
-            if (!job.cancelled()) scores[i] = examine(candidates[i], bestSoFar, &lines[i]);
+            if (!job.cancelled()) scores[i] = examine(candidates[i], leastSoFar, &lines[i]);
         });
         if (!job.report(float(end) / float(order.size()))) return {};
-        bestSoFar = std::max(bestSoFar, *std::max_element(scores.begin(), scores.end()));
+        rank();
+        if (most) leastSoFar = scores[ranked[most - 1]];
     }
     for (const std::string& line : lines)
         if (!line.empty()) logLine(line);
     logLine("Searching for pair with best score...");
-    const auto best = std::max_element(scores.begin(), scores.end());
-    if (best == scores.end() || *best <= 0) return {};
-    logFormat(" computing pose for best score: %.2f", double(*best));
-    const PairCandidate& chosen = candidates[size_t(best - scores.begin())];
-    Result result{chosen.view_1_id, chosen.view_2_id, {}, {}};
-    estimate_pair_pose(chosen, &result.view_1_pose, &result.view_2_pose);
-    return result;
+    std::vector<Result> results;
+    for (size_t i = 0; i < most && scores[ranked[i]] > 0; ++i) {
+        const PairCandidate& chosen = candidates[ranked[i]];
+        Result& result = results.emplace_back(Result{chosen.view_1_id, chosen.view_2_id, {}, {}});
+        estimate_pair_pose(chosen, &result.view_1_pose, &result.view_2_pose);
+    }
+    return results;
 }
 
 InitialPair::Result InitialPair::compute_pair_for_views(int view_a, int view_b) const {
@@ -92,7 +100,7 @@ std::vector<InitialPair::PairCandidate> InitialPair::collect_candidates() const 
     return candidates;
 }
 
-float InitialPair::examine(const PairCandidate& candidate, float best, std::string* line) const {
+float InitialPair::examine(const PairCandidate& candidate, float least, std::string* line) const {
     const size_t matches = candidate.matches.size();
     char text[200];
     auto tell = [&](const char* format, auto... values) {
@@ -105,14 +113,14 @@ float InitialPair::examine(const PairCandidate& candidate, float best, std::stri
         return 0;
     }
     const float countScore = rising(double(matches), 20, 200);
-    // The fewest matches on one plane with which the best is out of reach.
+    // The fewest matches on one plane with which `least` is out of reach.
     const auto counts = std::views::iota(size_t(0), matches + 1);
-    const size_t enough = *std::ranges::partition_point(counts.begin(), counts.end() - 1, [&](size_t flat) { return countScore * depthScore(float(flat) / float(matches)) >= best; });
+    const size_t enough = *std::ranges::partition_point(counts.begin(), counts.end() - 1, [&](size_t flat) { return countScore * depthScore(float(flat) / float(matches)) >= least; });
     RansacHomography::Options homography = options_.homography_opts;
     homography.enough = enough;
     const size_t flat = enough ? RansacHomography(homography).estimate(candidate.matches, seedOf(candidate.view_1_id, candidate.view_2_id)).inliers.size() : 0;
-    if (best > 0 && flat >= enough) {
-        tell("%s", " - another is better");
+    if (least > 0 && flat >= enough) {
+        tell("%s", " - others are better");
         return 0;
     }
     const float share = float(flat) / float(matches);

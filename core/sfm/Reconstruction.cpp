@@ -17,12 +17,15 @@
 #include <chrono>
 #include <cstdio>
 #include <ctime>
+#include <memory>
 
 namespace sfm {
 
 namespace {
 // Parts of the run, by the time that they take.
 constexpr float matched = 0.6f, started = 0.65f;
+constexpr size_t mostBeginnings = 10, fewestPlaced = 3, fewestPoints = 100;
+const char* const tooLittle = "The photographs show too little of the same";
 
 struct Cancelled {};
 
@@ -155,6 +158,43 @@ void removeDoubtfulViews(const std::vector<FrameData>& frames, const TrackList& 
     }
 }
 
+Incremental::Options optionsOf(const ReconstructionSettings& settings) {
+    Incremental::Options options;
+    options.track_error_threshold_factor = double(settings.track_error_factor);
+    options.new_track_error_threshold = double(settings.new_track_max_error);
+    options.ba_fixed_intrinsics = settings.fixed_intrinsics;
+    options.verbose_output = true;
+    options.verbose_ba = settings.verbose_ba;
+    return options;
+}
+
+/// What grows from one pair of views.
+struct Attempt {
+    ViewportList viewports;
+    TrackList tracks;
+    std::vector<SurveyPoint> survey;
+    Incremental incremental;
+
+    Attempt(const ReconstructionSettings& settings, const ViewportList& viewports, const TrackList& tracks, const std::vector<SurveyPoint>& survey)
+        : viewports(viewports), tracks(tracks), survey(survey), incremental(optionsOf(settings)) {}
+
+    size_t placed() const {
+        return size_t(std::count_if(viewports.begin(), viewports.end(), [](const Viewport& viewport) { return viewport.pose.is_valid(); }));
+    }
+    void run(const InitialPair::Result& pair, const ReconstructionSettings& settings, const std::vector<FrameData>& frames, const Job& job) {
+        logFormat("Using views %d and %d as initial pair.", pair.view_1_id, pair.view_2_id);
+        viewports[size_t(pair.view_1_id)].pose = pair.view_1_pose;
+        viewports[size_t(pair.view_2_id)].pose = pair.view_2_pose;
+        incremental.initialize(&viewports, &tracks, &survey);
+        incremental.triangulate_new_tracks(2);
+        incremental.invalidate_large_error_tracks();
+        logLine("Running full bundle adjustment...");
+        incremental.bundle_adjustment_full(job);
+        addViews(incremental, settings, viewports.size(), job);
+        removeDoubtfulViews(frames, tracks, viewports);
+    }
+};
+
 Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& job) {
     const Stopwatch whole;
     const std::shared_ptr<zol::Scene> scene = zol::Scene::load(settings.scene_path);
@@ -199,44 +239,35 @@ Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& jo
     InitialPair::Options pairOptions;
     pairOptions.verbose_output = search;
     const InitialPair initialPair(pairOptions, viewports, tracks);
-    const InitialPair::Result pair = search ? initialPair.compute_pair(job.part(matched, started))
-                                            : initialPair.compute_pair_for_views(settings.initial_pair_1, settings.initial_pair_2);
+    const std::vector<InitialPair::Result> pairs = search ? initialPair.compute_pairs(mostBeginnings, job.part(matched, started))
+                                                          : std::vector{initialPair.compute_pair_for_views(settings.initial_pair_1, settings.initial_pair_2)};
     if (job.cancelled()) throw Cancelled();
-    if (pair.view_1_id < 0) return Failure{"No two photographs show enough of the same from different places"};
-    logFormat("Using views %d and %d as initial pair.", pair.view_1_id, pair.view_2_id);
-    viewports[size_t(pair.view_1_id)].pose = pair.view_1_pose;
-    viewports[size_t(pair.view_2_id)].pose = pair.view_2_pose;
 
-    Incremental::Options options;
-    options.track_error_threshold_factor = double(settings.track_error_factor);
-    options.new_track_error_threshold = double(settings.new_track_max_error);
-    options.ba_fixed_intrinsics = settings.fixed_intrinsics;
-    options.verbose_output = true;
-    options.verbose_ba = settings.verbose_ba;
-    Incremental incremental(options);
-    incremental.initialize(&viewports, &tracks, &survey);
-    incremental.triangulate_new_tracks(2);
-    incremental.invalidate_large_error_tracks();
-    logLine("Running full bundle adjustment...");
-    incremental.bundle_adjustment_full(job);
-    addViews(incremental, settings, views, job.part(started, 0.98f));
+    std::unique_ptr<Attempt> best;
+    for (const InitialPair::Result& pair : pairs) {
+        auto attempt = std::make_unique<Attempt>(settings, viewports, tracks, survey);
+        attempt->run(pair, settings, frames, job.part(started, 0.98f));
+        if (!best || attempt->placed() > best->placed()) best = std::move(attempt);
+        if (3 * best->placed() >= 2 * views) break;
+    }
     logFormat("SfM reconstruction took %lld ms.", reconstruction.milliseconds());
     log_message(settings, "SfM reconstruction took " + std::to_string(reconstruction.milliseconds()) + "ms.");
-
-    removeDoubtfulViews(frames, tracks, viewports);
+    const size_t placed = best ? best->placed() : 0;
+    if (placed < fewestPlaced || 3 * placed < views) return Failure{tooLittle};
+    Incremental& incremental = best->incremental;
     if (settings.normalize_scene) {
         logLine("Normalizing scene...");
         incremental.normalize_scene();
     } else if (!incremental.is_survey_aligned()) {
-        placeInScan(frames, tracks, viewports, settings.sensor_offset, incremental);
+        placeInScan(frames, best->tracks, best->viewports, settings.sensor_offset, incremental);
     }
     logLine("Creating bundle data structure...");
     const std::shared_ptr<zol::Bundle> bundle = incremental.create_bundle();
+    if (bundle->features.size() < fewestPoints) return Failure{tooLittle};
     if (job.cancelled()) throw Cancelled();
     bundle::save_zol_bundle(*bundle, zol::fs::join_path(settings.scene_path, "synth_0.out"));
     log_message(settings, "SfM reconstruction done.\n");
     job.report(1);
-    const size_t placed = size_t(std::count_if(viewports.begin(), viewports.end(), [](const Viewport& viewport) { return viewport.pose.is_valid(); }));
     return Report{views, placed, bundle->features.size(), whole.seconds()};
 }
 }

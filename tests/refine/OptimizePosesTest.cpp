@@ -42,12 +42,15 @@ TEST_F(OptimizePosesTest, EveryFrameOfADriftedScanComesNearerToTheTruth) {
     for (PoseMethod method : {PoseMethod::Photographs, PoseMethod::Depth}) {
         const auto report = optimizePoses(*scan, method, false);
         ASSERT_TRUE(report) << report.reason();
-        EXPECT_LT(error(scan->url / "optimized_poses"), before * (method == PoseMethod::Photographs ? 0.25f : 0.6f));
-        EXPECT_LT(report->gapAfter, report->gapBefore);
+        EXPECT_LT(error(scan->url / "optimized_poses"), before * 0.1f);
+        EXPECT_LT(report->gapAfter, report->gapBefore / 2);
         EXPECT_GT(report->placesSeenAgain, 0u);
+        const auto optimized = contents();
+        EXPECT_EQ(optimizePoses(*scan, method, true).reason(), "The poses can't be made better: the photographs fit together already.");
+        EXPECT_EQ(contents(), optimized);
+        ASSERT_TRUE(removeOptimizedPoses(*scan));
+        EXPECT_EQ(contents(), captured);
     }
-    ASSERT_TRUE(removeOptimizedPoses(*scan));
-    EXPECT_EQ(contents(), captured);
     EXPECT_FALSE(removeOptimizedPoses(*scan));
 }
 
@@ -68,9 +71,6 @@ TEST_F(OptimizePosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierPoses) {
         auto other = ScanRun::begin(*scan);
         EXPECT_EQ(optimizePoses(*scan, PoseMethod::Depth, false).reason(), "This scan is being processed already");
     }
-    // Blank photographs show nothing that could be found again.
-    for (const fs::path& photograph : scan->frameImageURLs()) ASSERT_TRUE(writeJpeg(photograph, Pixels8(960, 720, 3, 128)));
-    EXPECT_EQ(optimizePoses(*scan, PoseMethod::Photographs, false).reason(), "Fewer than two photographs show enough detail to find the same spots again");
     for (const auto& entry : fs::directory_iterator(folder.path()))
         if (entry.path().filename().string().starts_with("depth_")) fs::remove(entry.path());
     for (PoseMethod method : {PoseMethod::Photographs, PoseMethod::Depth})

@@ -16,14 +16,15 @@ void sfmPoses(const Arguments& arguments) {
         std::puts("The poses from the photographs are gone.");
         return;
     }
-    const sfm::Report report = orThrow(findPhotoPoses(*scan, terminalJob("Finding poses in the photographs")));
+    const PhotoPoses poses = orThrow(findPhotoPoses(*scan, terminalJob("Finding poses in the photographs")));
+    const sfm::Report& report = poses.found;
     const bool optimized = hasOptimizedPoses(*scan);
     if (wantsJson())
         return printJson({{"poses", folder + "/synth_0.out"}, {"points", folder + "/sfm_points.ply"}, {"photographs", report.photographs}, {"placed", report.placed},
-                          {"numPoints", report.points}, {"seconds", report.seconds}, {"optimizedPosesGoBefore", optimized}});
-    std::printf("%s\n%s\nSee the points: orvalis view %s/sfm_points.ply\n", describe(report).c_str(),
-                optimized ? "The scan's optimized poses go before them: poses --remove takes those away."
-                          : "refine, texture, process and cloud now use these poses; --remove goes back to the recorded ones.", folder.c_str());
+                          {"numPoints", report.points}, {"seconds", report.seconds}, {"used", poses.used}, {"optimizedPosesGoBefore", optimized}});
+    const char* use = !poses.used ? "" : optimized ? "The scan's optimized poses go before them: poses --remove takes those away.\n"
+                                                   : "refine, texture, process and cloud now use these poses; --remove goes back to the recorded ones.\n";
+    std::printf("%s\n%sSee the points: orvalis view %s/sfm_points.ply\n", describe(poses).c_str(), use, folder.c_str());
 }
 }
 

@@ -26,7 +26,9 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     click("alert-OK");
     EXPECT_FALSE(hasPhotoPoses(*scan));
 
-    ASSERT_TRUE(SampleScan::small().write(documentsFolder() / "Table"));
+    SampleScan drifted = SampleScan::small();
+    drifted.drift = 0.03f, drifted.driftAngle = 3;
+    ASSERT_TRUE(drifted.write(documentsFolder() / "Table"));
     const std::shared_ptr<Scan> table = Scan::init(documentsFolder() / "Table");
     ASSERT_TRUE(ScanProcessing::preset(ProcessScanPresetType::FastQuality, ScanSize::of(*table))->run(*table));
     viewer = new MeshViewController(table);

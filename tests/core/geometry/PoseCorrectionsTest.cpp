@@ -67,6 +67,15 @@ TEST(PoseCorrections, FramesBetweenPhotographsFollowThemByTime) {
     EXPECT_NEAR(moved(2).y(), 0.5f, 1e-5f);
 }
 
+TEST(PoseCorrections, AJumpOfTheSensorIsTakenBackWhereItWas) {
+    std::vector<FrameData> frames(6);
+    RefinedPoses refined(6);
+    for (size_t i = 0; i < 6; ++i) frames[i].camera.setImagePose(pose({0.05f * float(i), 0, i < 4 ? 0 : 0.25f}, 0));
+    refined[1] = frames[1].camera.imagePose, refined[5] = pose({0.25f, 0, 0}, 0);
+    applyRefinedPoses(refined, frames);
+    for (size_t i = 0; i < 6; ++i) EXPECT_LT((frames[i].camera.position - Vector3f(0.05f * float(i), 0, 0)).norm(), 1e-5f) << i;
+}
+
 TEST(PoseCorrections, RefinedPosesThatSlidAwayComeBackAsOne) {
     const auto frames = walk(5);   // all on one line
     const Matrix4f slid = pose({0.3f, -0.2f, 0.5f}, 0.5f, {1, 1, 0});

@@ -36,4 +36,7 @@ TEST(AlignClouds, FindsWhatMovedACloud) {
     }
     std::vector<float> voxels, distances;
     EXPECT_EQ(icp_align_clouds(PointCloud(), target, voxels, distances).registration.fitness, 0);
+    PointCloud away = target, coloured = target;
+    for (PointCloud* cloud : {&away, &coloured}) cloud->PaintUniformColor({0.5, 0.5, 0.5});
+    EXPECT_EQ(icp_align_clouds(away.Translate({5, 5, 5}), coloured, voxels, distances).registration.fitness, 0);
 }

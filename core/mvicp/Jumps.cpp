@@ -1,0 +1,119 @@
+#include "core/mvicp/Jumps.h"
+
+#include "core/base/Log.h"
+#include "core/base/Parallel.h"
+#include "core/base/PixelsMat.h"
+#include "core/geometry/PoseFiles.h"
+
+#include <Eigen/Geometry>
+#include <Eigen/LU>
+#include <algorithm>
+#include <opencv2/features2d.hpp>
+#include <optional>
+#include <random>
+
+namespace {
+constexpr double leastJump = 0.1, agreeing = 0.03;   // metres
+constexpr size_t fewestAgreeing = 12;
+constexpr int tries = 300;
+constexpr double surelyFitting = 0.8;                // share of the points
+constexpr float lying = 0.03f;                       // metres
+constexpr float sameGrey = 20;                       // of 255
+
+/// Keypoints of one photograph that have a place in space.
+struct Spots {
+    Eigen::Matrix3Xd points;
+    cv::Mat descriptors;
+};
+
+Spots spotsOf(const FitView& view) {
+    Spots spots;
+    if (view.empty()) return spots;
+    std::vector<cv::KeyPoint> found;
+    cv::Mat all;
+    Pixels8 photograph = view.photograph;
+    cv::AKAZE::create(cv::AKAZE::DESCRIPTOR_MLDB, 0, 3, 0.0005f)->detectAndCompute(matOf(photograph), cv::noArray(), found, all);
+    std::vector<Eigen::Vector3d> points;
+    const Eigen::Matrix3f placeFromGrey = view.lens * view.greyLens.inverse();
+    for (size_t i = 0; i < found.size(); ++i) {
+        const Eigen::Vector3f place = placeFromGrey * Eigen::Vector3f(found[i].pt.x, found[i].pt.y, 1);
+        const int x = int(place.x() + 0.5f), y = int(place.y() + 0.5f);
+        if (x < 0 || y < 0 || x >= view.width || y >= view.height) continue;
+        const FitView::Place& under = view.places[size_t(y) * size_t(view.width) + size_t(x)];
+        if (under.normal.isZero(0)) continue;
+        points.push_back(under.point.cast<double>());
+        spots.descriptors.push_back(all.row(int(i)));
+    }
+    spots.points.resize(3, Eigen::Index(points.size()));
+    for (size_t i = 0; i < points.size(); ++i) spots.points.col(Eigen::Index(i)) = points[i];
+    return spots;
+}
+
+/// The motion that most of the spots agree on: second from first.
+std::optional<Eigen::Matrix4d> stepBetween(const Spots& first, const Spots& second) {
+    if (first.points.cols() < 2 || second.points.cols() < 2) return {};
+    std::vector<std::vector<cv::DMatch>> nearest;
+    cv::BFMatcher(cv::NORM_HAMMING).knnMatch(first.descriptors, second.descriptors, nearest, 2);
+    std::erase_if(nearest, [](auto& two) { return two.size() < 2 || two[0].distance > 0.8f * two[1].distance; });
+    const Eigen::Index count = Eigen::Index(nearest.size());
+    if (nearest.size() < fewestAgreeing) return {};
+    Eigen::Matrix3Xd from(3, count), to(3, count);
+    for (Eigen::Index i = 0; i < count; ++i) from.col(i) = first.points.col(nearest[size_t(i)][0].queryIdx), to.col(i) = second.points.col(nearest[size_t(i)][0].trainIdx);
+
+    std::mt19937 random;
+    std::vector<Eigen::Index> best;
+    auto agreeingWith = [&](const Eigen::Matrix4d& step) {
+        const Eigen::RowVectorXd off = (Eigen::Affine3d(step) * from - to).colwise().norm();
+        std::vector<Eigen::Index> close;
+        for (Eigen::Index i = 0; i < count; ++i)
+            if (off[i] < agreeing) close.push_back(i);
+        return close;
+    };
+    auto fitTo = [&](const std::vector<Eigen::Index>& some) { return Find3DAffineTransform(from(Eigen::all, some), to(Eigen::all, some), false); };
+    for (int round = 0; round < tries; ++round) {
+        const std::vector<Eigen::Index> three{Eigen::Index(random() % nearest.size()), Eigen::Index(random() % nearest.size()), Eigen::Index(random() % nearest.size())};
+        if (auto close = agreeingWith(fitTo(three)); close.size() > best.size()) best = std::move(close);
+    }
+    if (best.size() < fewestAgreeing) return {};
+    return fitTo(best);
+}
+
+/// The share of what both see that lies on each other and looks the same.
+double fitting(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
+    const SharedPoints points = sharedPoints(first, second, secondFromFirst.cast<float>(), {5, 0}, lying);
+    size_t same = 0;
+    for (const float difference : greyDifferences(first, second, points)) same += std::abs(difference) < sameGrey;
+    return points.shown ? double(same) / double(points.shown) : 0;
+}
+}
+
+Poses withoutJumps(const std::vector<FitView>& views, Poses poses, const Job& job) {
+    if (poses.size() < 2) return poses;
+    std::vector<Spots> spots(views.size());
+    parallelFor(views.size(), [&](size_t i) { if (!job.cancelled()) spots[i] = spotsOf(views[i]); });
+    struct Jump {
+        bool differs = false, taken = false;
+        Eigen::Matrix4d step;   ///< first from second
+    };
+    std::vector<Jump> jumps(views.size() - 1);
+    parallelFor(jumps.size(), [&](size_t i) {
+        if (job.cancelled()) return;
+        const auto found = stepBetween(spots[i], spots[i + 1]);
+        if (!found) return;
+        const Eigen::Matrix4d recorded = poses[i + 1].inverse() * poses[i];
+        const Eigen::Vector3d middle = spots[i].points.rowwise().mean();
+        const double off = ((*found - recorded) * middle.homogeneous()).head<3>().norm();
+        if (off < leastJump) return;
+        const double before = fitting(views[i], views[i + 1], recorded), after = fitting(views[i], views[i + 1], *found);
+        jumps[i] = {true, after > surelyFitting && before < after / 2, found->inverse()};
+    });
+    const auto differing = std::count_if(jumps.begin(), jumps.end(), [](const Jump& jump) { return jump.differs; });
+    if (10 * size_t(differing) > jumps.size()) return poses;
+    for (size_t i = 0; i < jumps.size(); ++i) {
+        if (!jumps[i].taken) continue;
+        const Eigen::Matrix4d correction = poses[i] * jumps[i].step * poses[i + 1].inverse();
+        logFormat("[poses] The sensor lost its way after photograph %zu", i);
+        for (size_t later = i + 1; later < poses.size(); ++later) poses[later] = correction * poses[later];
+    }
+    return poses;
+}
