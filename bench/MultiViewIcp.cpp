@@ -56,49 +56,55 @@ Errors errorsOf(const std::filesystem::path& output, const std::filesystem::path
 
 void run() {
     std::puts("Front-camera scans round small things: errors of the cameras after a rigid fit, and of the mesh (medians)\n"
-              "scene  frames  preset      placed   places (most)       turns      mesh     time  processor   memory   stages");
-    for (const char* scene : {"table", "foot"})
-        for (const int frames : {160, 70}) {
-            SampleScan sample = SampleScan::frontCamera(scene);
-            sample.frames = frames;
-            const TemporaryFolder folder;
-            const auto scan = folder.path() / "scan";
-            if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));
-            for (const MVICPPreset& preset : mvicpPresets()) {
-                MVICPArgs args = preset.args;
-                std::string name = preset.name;
-                if (args.mode == MVMode::Merging) args = {}, args.mode = MVMode::Fragments, name = "(fragments)";
-                const auto output = folder.path() / name;
-                std::filesystem::create_directories(output);
-                std::string stages;   // the report of times at the end of the log
-                const LogSink before = setLogSink([&](std::string_view line) {
-                    char stage[80];
-                    double took = 0;
-                    if (std::sscanf(std::string(line).c_str(), " %79s - %lf s", stage, &took) == 2 && took >= 0.05 && std::string_view(stage) != "Total") {
-                        char text[100];
-                        std::snprintf(text, sizeof text, "%s %.1f  ", stage, took);
-                        stages += text;
-                    }
-                });
-                peakMemory();
-                const Job job;
-                SaveAnchorReturnInfo made;
-                const clock_t processor = clock();
-                const double time = seconds([&] { made = runMultiViewIcp({scan, output, args}, job); });
-                const double busy = double(clock() - processor) / CLOCKS_PER_SEC;
-                const size_t memory = peakMemory();
-                setLogSink(before);
-                std::printf("%-6s %6d  %-12s", scene, frames, name.c_str());
-                if (made.success) {
-                    const Errors errors = errorsOf(output, scan, sample);
-                    std::printf("%5zu %6.2f (%.1f) mm %6.2f° %6.2f mm %6.1f s %7.0f s %5zu MB   %s\n", errors.frames, errors.place, errors.placeMost, errors.angle, errors.mesh, time,
-                                busy, memory >> 20, stages.c_str());
-                } else {
-                    std::printf(" %s\n", job.reason().c_str());
+              "scene  frames   off  preset      placed   places (most)       turns      mesh     time  processor   memory   stages");
+    struct Case {
+        const char* scene;
+        int frames;
+        float directionsOff;      ///< degrees
+        bool everyPreset = false; ///< else "Defaults" and odometry
+    };
+    for (const Case& one : {Case{"table", 160, 0.5f, true}, {"foot", 160, 0.5f, true}, {"foot", 70, 0.5f}, {"foot", 45, 0.5f}, {"foot", 35, 0.5f}, {"foot", 70, 8}, {"foot", 35, 8}}) {
+        SampleScan sample = SampleScan::frontCamera(one.scene);
+        sample.frames = one.frames, sample.driftAngle = one.directionsOff;
+        const TemporaryFolder folder;
+        const auto scan = folder.path() / "scan";
+        if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));
+        for (const MVICPPreset& preset : mvicpPresets()) {
+            if (!one.everyPreset && preset.args != MVICPArgs() && preset.args.mode != MVMode::Odometry) continue;
+            MVICPArgs args = preset.args;
+            std::string name = preset.name;
+            if (args.mode == MVMode::Merging) args = {}, args.mode = MVMode::Fragments, name = "(fragments)";
+            const auto output = folder.path() / name;
+            std::filesystem::create_directories(output);
+            std::string stages;   // the report of times at the end of the log
+            const LogSink before = setLogSink([&](std::string_view line) {
+                char stage[80];
+                double took = 0;
+                if (std::sscanf(std::string(line).c_str(), " %79s - %lf s", stage, &took) == 2 && took >= 0.05 && std::string_view(stage) != "Total") {
+                    char text[100];
+                    std::snprintf(text, sizeof text, "%s %.1f  ", stage, took);
+                    stages += text;
                 }
-                std::fflush(stdout);
+            });
+            peakMemory();
+            const Job job;
+            SaveAnchorReturnInfo made;
+            const clock_t processor = clock();
+            const double time = seconds([&] { made = runMultiViewIcp({scan, output, args}, job); });
+            const double busy = double(clock() - processor) / CLOCKS_PER_SEC;
+            const size_t memory = peakMemory();
+            setLogSink(before);
+            std::printf("%-6s %6d %4.1f°  %-12s", one.scene, one.frames, double(one.directionsOff), name.c_str());
+            if (made.success) {
+                const Errors errors = errorsOf(output, scan, sample);
+                std::printf("%5zu %6.2f (%.1f) mm %6.2f° %6.2f mm %6.1f s %7.0f s %5zu MB   %s\n", errors.frames, errors.place, errors.placeMost, errors.angle, errors.mesh, time,
+                            busy, memory >> 20, stages.c_str());
+            } else {
+                std::printf(" %s\n", job.reason().c_str());
             }
+            std::fflush(stdout);
         }
+    }
 }
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/refine/OptimizePoses.h"
 #include "app/storage/ScanRun.h"
+#include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/scene/Scene.h"
 #include "core/sfm/SparsePoints.h"
@@ -54,8 +55,7 @@ Result<PhotoPoses> findPhotoPoses(const Scan& scan, const Job& job) {
         poses.used = false;
         std::error_code error;
         fs::remove(scene / posesName, error);
-        if (const fs::path earlier = scan.url / folderName / posesName; !error && fs::exists(earlier)) fs::copy_file(earlier, scene / posesName, error);
-        if (error) return Failure{"The earlier poses can't be kept: " + error.message()};
+        if (const fs::path earlier = scan.url / folderName / posesName; fs::exists(earlier, error)) copyFile(earlier, scene / posesName);
     }
     if (auto finished = run->finish({folderName}, outdated); !finished) return finished.failure();
     return poses;

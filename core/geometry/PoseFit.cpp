@@ -124,7 +124,11 @@ SharedPoints sharedPoints(const FitView& first, const FitView& second, const Eig
             if (!(pixel.x() >= border && pixel.y() >= border && pixel.x() < float(second.width - border) && pixel.y() < float(second.height - border))) continue;
             ++shared.shown;
             const FitView::Place& other = second.places[size_t(pixel.y() + 0.5f) * size_t(second.width) + size_t(pixel.x() + 0.5f)];
-            if (other.normal.isZero(0) || std::abs((point - other.point).dot(other.normal)) > reach || (turn * own.normal).dot(other.normal) < alike) continue;
+            if (other.normal.isZero(0) || point.z() > other.point.z() + 2 * reach) {
+                ++shared.hidden;
+                continue;
+            }
+            if (std::abs((point - other.point).dot(other.normal)) > reach || (turn * own.normal).dot(other.normal) < alike) continue;
             shared.push_back({point, other.point, other.normal, own.point});
         }
     return shared;

@@ -58,6 +58,7 @@ struct SharedPoint {
 };
 struct SharedPoints : std::vector<SharedPoint> {
     size_t shown = 0;         ///< points that lie in the other one's picture, whatever that has there
+    size_t hidden = 0;        ///< those among them that the other one can't see: its surface lies before them, or it measured none
 };
 struct Sampling { int step, first; };   ///< in pixels
 

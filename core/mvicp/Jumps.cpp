@@ -16,7 +16,7 @@ namespace {
 constexpr double leastJump = 0.1, agreeing = 0.03;   // metres
 constexpr size_t fewestAgreeing = 12;
 constexpr int tries = 300;
-constexpr double surelyFitting = 0.8;                // share of the points
+constexpr double surelyFitting = 0.85;               // share of the points
 constexpr float lying = 0.03f;                       // metres
 constexpr float sameGrey = 20;                       // of 255
 
@@ -78,12 +78,18 @@ std::optional<Eigen::Matrix4d> stepBetween(const Spots& first, const Spots& seco
     return fitTo(best);
 }
 
-/// The share of what both see that lies on each other and looks the same.
-double fitting(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
+/// What both see that lies on each other and looks the same.
+struct Agreement {
+    size_t points = 0;
+    double share = 0;   ///< of what each could see of the other
+};
+
+Agreement agreement(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
     const SharedPoints points = sharedPoints(first, second, secondFromFirst.cast<float>(), {5, 0}, lying);
-    size_t same = 0;
-    for (const float difference : greyDifferences(first, second, points)) same += std::abs(difference) < sameGrey;
-    return points.shown ? double(same) / double(points.shown) : 0;
+    Agreement found;
+    for (const float difference : greyDifferences(first, second, points)) found.points += std::abs(difference) < sameGrey;
+    if (points.shown > points.hidden) found.share = double(found.points) / double(points.shown - points.hidden);
+    return found;
 }
 }
 
@@ -104,8 +110,9 @@ Poses withoutJumps(const std::vector<FitView>& views, Poses poses, const Job& jo
         const Eigen::Vector3d middle = spots[i].points.rowwise().mean();
         const double off = ((*found - recorded) * middle.homogeneous()).head<3>().norm();
         if (off < leastJump) return;
-        const double before = fitting(views[i], views[i + 1], recorded), after = fitting(views[i], views[i + 1], *found);
-        jumps[i] = {true, after > surelyFitting && before < after / 2, found->inverse()};
+        const Agreement before = agreement(views[i], views[i + 1], recorded), after = agreement(views[i], views[i + 1], *found);
+        logFormat("[poses] Photograph %zu shows a step that is off by %.2f m: %zu points agree (%.0f%%) instead of %zu", i + 1, off, after.points, 100 * after.share, before.points);
+        jumps[i] = {true, after.share > surelyFitting && 2 * before.points < after.points, found->inverse()};
     });
     const auto differing = std::count_if(jumps.begin(), jumps.end(), [](const Jump& jump) { return jump.differs; });
     if (10 * size_t(differing) > jumps.size()) return poses;

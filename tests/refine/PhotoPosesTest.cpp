@@ -4,6 +4,7 @@
 #include "app/storage/FolderCopy.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/PoseFiles.h"
 #include "core/sfm/SparsePoints.h"
 #include "tests/support/FolderContents.h"
 #include "tests/support/WalkError.h"
@@ -36,9 +37,9 @@ TEST_F(PhotoPosesTest, FindWhereTheSensorReallyWas) {
     const float before = error(true);
     const auto report = findPhotoPoses(*scan);
     ASSERT_TRUE(report) << report.reason();
-    EXPECT_EQ(report->photographs, 20u);
-    EXPECT_EQ(report->placed, 19u);
-    EXPECT_GT(report->points, 1000u);
+    EXPECT_EQ(report->found.photographs, 20u);
+    EXPECT_EQ(report->found.placed, 19u);
+    EXPECT_GT(report->found.points, 1000u);
     EXPECT_LT(error(true), 0.1f * before);
     EXPECT_LT(error(true), 0.0015f);
     EXPECT_TRUE(fs::exists(scan->url / "zol/sfm_points.ply"));
@@ -48,6 +49,33 @@ TEST_F(PhotoPosesTest, FindWhereTheSensorReallyWas) {
     EXPECT_EQ(LoadAll(copy.path(), "", "", false, true)[5].camera.imagePose, LoadAll(scan->url, "", "", false, true)[5].camera.imagePose);
     EXPECT_TRUE(fs::exists(copy.path() / "zol/prebundle.sfm"));
     EXPECT_FALSE(fs::exists(copy.path() / "zol/views"));
+}
+
+TEST_F(PhotoPosesTest, PosesInUseThatAreAsGoodStayAndWorseOnesGo) {
+    const fs::path optimized = scan->url / "optimized_poses";
+    for (const bool good : {true, false}) {
+        auto frames = LoadAll(scan->url);
+        if (good)
+            for (size_t i = 0; i < frames.size(); ++i) frames[i].camera.setImagePose(flipCameraAxes(sample.truePose(double(i))));
+        ASSERT_TRUE(SaveFramesWithPoses(frames, optimized));
+        const auto report = findPhotoPoses(*scan);
+        ASSERT_TRUE(report) << report.reason();
+        EXPECT_EQ(report->used, !good);
+        EXPECT_EQ(fs::exists(optimized), good);
+        EXPECT_EQ(fs::exists(scan->url / "zol/synth_0.out"), !good);
+        EXPECT_TRUE(fs::exists(scan->url / "zol/sfm_points.ply"));
+        fs::remove_all(optimized);
+    }
+}
+
+TEST_F(PhotoPosesTest, TooFewThatShowTheSameLeaveTheEarlierResult) {
+    fs::create_directory(scan->url / "zol");
+    ASSERT_TRUE(writeFile(scan->url / "zol" / "synth_0.out", "earlier"));
+    const auto photographs = scan->frameImageURLs();
+    for (size_t i = 5; i < photographs.size(); ++i) ASSERT_TRUE(writeJpeg(photographs[i], Pixels8(960, 720, 3, 128)));
+    const auto before = contentsOf(folder.path());
+    EXPECT_EQ(findPhotoPoses(*scan).reason(), "The photographs show too little of the same");
+    EXPECT_EQ(contentsOf(folder.path()), before);
 }
 
 TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
@@ -65,6 +93,7 @@ TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
     const auto photographs = scan->frameImageURLs();
     for (const fs::path& photograph : photographs) ASSERT_TRUE(writeJpeg(photograph, Pixels8(960, 720, 3, 128)));
     EXPECT_EQ(findPhotoPoses(*scan).reason(), "No matching image pairs");
+    EXPECT_EQ(contentsOf(folder.path()).at("zol/synth_0.out"), "earlier");
     for (size_t i = 1; i < photographs.size(); ++i) fs::remove(photographs[i]);
     EXPECT_EQ(findPhotoPoses(*scan).reason(), "The scan has only one photograph");
     fs::remove(photographs[0]);
@@ -75,6 +104,6 @@ TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
 }
 
 TEST(PhotoPoses, TellsWhenFewWereFound) {
-    EXPECT_EQ(describe({30, 20, 5000, 12}), "20 of 30 photographs found their place, with 5000 points, in 12 s.");
-    EXPECT_NE(describe({30, 19, 5000, 12}).find("the recorded poses may be better"), std::string::npos);
+    EXPECT_EQ(describe(PhotoPoses{{30, 20, 5000, 12}, {}, true}), "20 of 30 photographs found their place, with 5000 points, in 12 s.");
+    EXPECT_NE(describe(PhotoPoses{{30, 19, 5000, 12}, {}, true}).find("the recorded poses may be better"), std::string::npos);
 }
