@@ -35,7 +35,7 @@ void poses(const Arguments& arguments) {
 
 extern const Command posesCommand{
     "poses", "SCAN", "corrects the poses of a scan, so that walls seen twice meet",
-    {{"icp", "", "finds places again by their depth instead of the photographs"},
+    {{"icp", "", "lets the depth of all photographs settle, without looking for the same spots first: much faster"},
      {"pictures", "DIR", "draws what was found in the photographs"},
      {"remove", "", "goes back to the recorded poses"}},
     poses};

@@ -14,6 +14,9 @@ bool tellFailure(const Result<Report>& report) {
     return !report;
 }
 
+/// The front camera records none, so that there is nothing to begin from or to go back to.
+bool hasRecordedPoses(const Viewer& viewer) { return viewer.hasFrames() && !viewer.isFrontCamera(); }
+
 void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
     confirm({textureGoes(viewer)}, [=, &viewer] {
         const bool textured = viewer.currentScan()->hasTexturedModel();
@@ -30,11 +33,12 @@ void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
 
 void runZOLTapped(Viewer& viewer) {
     runWithHud("Running SFM", [scan = *viewer.currentScan()](const Job& job) { return findPhotoPoses(scan, job); },
-               [scan = *viewer.currentScan()](const Result<sfm::Report>& report) {
+               [scan = *viewer.currentScan()](const Result<PhotoPoses>& report) {
         if (tellFailure(report)) return;
         Shell::get().alert("Poses from Photos", text(describe(*report)) + "\n\n" +
-                           (hasOptimizedPoses(scan) ? "The scan also has optimized poses, which go before these until you remove them."
-                                                    : "Refine and texture the scan to see it with its new poses."));
+                           (!report->used ? "The scan shows what it showed before."
+                            : hasOptimizedPoses(scan) ? "The scan also has optimized poses, which go before these until you remove them."
+                                                      : "Refine and texture the scan to see it with its new poses."));
     });
 }
 
@@ -48,14 +52,15 @@ void removePoses(Viewer& viewer, const QString& action, Result<void> (*remove)(c
 
 extern const std::vector<ViewerAction> posesActions{
     {.section = "Process", .displayName = "Optimize Poses", .thumbName = "crosshair", .toolDetail = "Mend double walls, by the photos",
-     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Photographs); }, .offered = hasFrames},
+     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Photographs); }, .offered = hasRecordedPoses},
     {.section = "Process", .displayName = "Optimize Poses by Depth", .thumbName = "stack", .toolDetail = "The same by the depth images",
-     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Depth); }, .offered = hasFrames},
+     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Depth); },
+     .offered = [](const Viewer& viewer) { return hasRecordedPoses(viewer) && viewer.currentScan()->numDepthImages() > 0; }},
     {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
      .run = [](Viewer& viewer) { removePoses(viewer, "Remove Optimized Poses", removeOptimizedPoses, "The scan has its recorded poses again"); },
-     .offered = [](const Viewer& viewer) { return hasOptimizedPoses(*viewer.currentScan()); }},
+     .offered = [](const Viewer& viewer) { return !viewer.isFrontCamera() && hasOptimizedPoses(*viewer.currentScan()); }},
     {.section = "Process", .displayName = "Poses from Photos", .thumbName = "aperture", .toolDetail = "Where each photo was taken, by the photos alone",
-     .run = runZOLTapped, .offered = hasFrames},
+     .run = runZOLTapped, .offered = hasRecordedPoses},
     {.section = "Process", .displayName = "Remove Poses from Photos", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
      .run = [](Viewer& viewer) { removePoses(viewer, "Remove Poses from Photos", removePhotoPoses, "The poses from photos are gone"); },
      .offered = [](const Viewer& viewer) { return hasPhotoPoses(*viewer.currentScan()); }},

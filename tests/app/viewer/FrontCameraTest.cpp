@@ -1,5 +1,6 @@
 #include "app/recording/SampleScan.h"
 #include "app/viewer/MVICPArgsView.h"
+#include "app/viewer/MeshActions.h"
 #include "app/viewer/MeshViewController.h"
 #include "platform/preferences/Folders.h"
 #include "tests/app/ScanFolders.h"
@@ -52,6 +53,8 @@ TEST_F(FrontCameraTest, BecomesAModelBeforeTheUsersEyes) {
     EXPECT_TRUE(has("action-Process"));
     EXPECT_TRUE(viewer->hasMesh());
     EXPECT_TRUE(viewer->currentScan()->hasTexturedModel());
+    for (const MeshActionDefinition& action : meshActions())   // it has but the poses that its processing found
+        if (action.displayName.contains("Poses")) { EXPECT_FALSE(action.offered(*viewer)) << action.displayName.toStdString(); }
     EXPECT_EQ(viewer->sceneView.pointOfView->transform(), camera);
 }
 
