@@ -67,7 +67,7 @@ void run() {
     const auto scan = Scan::init(scanFolder);
     std::printf("texture: %.0f MB\n", double(fs::file_size(scanFolder / "textured_output.jpg")) / 1e6);
     for (const ExportFormat& format : exportFormats()) {
-        if (format.type >= ExportType::POINTCLOUDS || format.type == ExportType::FOLDER || format.type == ExportType::OBJ) continue;
+        if (format.cloud || format.type == ExportType::FOLDER || format.type == ExportType::OBJ) continue;
         fs::path file;
         const double time = seconds([&] { file = exportTo(*scan, format, {.appendDateToName = false}, out).value()[0]; }, 2);
         std::printf("%-14s %7.2f s %7.0f MB\n", format.name().c_str(), time, double(fs::file_size(file)) / 1e6);

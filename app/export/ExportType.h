@@ -1,9 +1,7 @@
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 
 /// Where a scan can go: a file format or a service.
 enum class ExportType {
@@ -11,10 +9,6 @@ enum class ExportType {
     POINTCLOUD_XYZ, POINTCLOUD_XYZRGB, POINTCLOUD_XYZRGB_SPACES, POINTCLOUD_PCD, POINTCLOUD_PTS, POINTCLOUD_PLY,
     POINTCLOUD_LAS, POINTCLOUD_LAS_GEO, POINTCLOUD_E57
 };
-
-/// The type's text, for instance "las geo", by which events and rows tell types apart.
-std::string analyticsName(ExportType type);
-std::optional<ExportType> exportType(std::string_view name);
 
 enum class Density { Low, Medium, High };
 /// The distance of a cloud's points, in metres.

@@ -1,5 +1,6 @@
 #include "app/export/ExportUtils.h"
 
+#include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
 #include "core/exporters/Collada.h"
 #include "core/exporters/MeshToCloud.h"
@@ -163,7 +164,7 @@ Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& op
         return Failure{"This feature requires GPS information.\nEnable GPS tagging from the settings view"};
     const auto mesh = scan.meshURL();
     if (!mesh) return Failure{noModel};
-    const fs::path output = target.file(analyticsName(type).substr(0, 3));
+    const fs::path output = target.file(exportFormat(type).extension);
     PointCloudExportOptions flags{type == ExportType::POINTCLOUD_XYZRGB, type == ExportType::POINTCLOUD_XYZRGB_SPACES,
                                   type == ExportType::POINTCLOUD_LAS_GEO};
     if (flags.geoReferenced) flags.transform = scan.shownFromCaptured().inverse();
@@ -172,29 +173,29 @@ Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& op
 
 using enum ExportType;
 constexpr ExportFormat formats[] = {
-    {USDZ, "USDZ", "Share in AR with iMessage", "usdz", exportUSDZ},
-    {OBJ, "OBJ", "Larger file size but well supported", "obj", exportOBJ},
-    {GLTF, "GLTF", "Share in AR for Android devices", "gltf", exportGLTF},
-    {GLB, "GLB", "GLTF in a single binary file", "glb", exportGLB},
-    {STL, "STL", "Un-textured file used in 3d printing", "stl", exportSTL},
-    {FOLDER, "All Data", "Includes captured images", "", exportFolder},
-    {DAE, "DAE", "Compatible with SketchUp", "dae", exportDAE},
-    {FBX, "FBX", "FBX", "fbx", exportFBX},
-    {USDC, "USDC", "USD layer beside its texture", "usdc", exportUSDC},
-    {POINTCLOUD_XYZRGB, "XYZ color", "x,y,z,r,g,b  color 0-255 (CloudCompare)", "xyz", exportPointCloud<POINTCLOUD_XYZRGB>},
-    {POINTCLOUD_PLY, "PLY", "PLY with color 0-255 ", "ply", exportPointCloud<POINTCLOUD_PLY>},
-    {POINTCLOUD_PTS, "PTS", "Ascii format:  x,y,z,I,r,g,b   (UE4)", "pts", exportPointCloud<POINTCLOUD_PTS>},
-    {POINTCLOUD_LAS, "LAS", "LAS in meters with color", "las", exportPointCloud<POINTCLOUD_LAS>},
-    {POINTCLOUD_LAS_GEO, "LAS Geo-Referenced", "GPS Coords as long,lat,alt ( EPSG:4326 ) ", "las", exportPointCloud<POINTCLOUD_LAS_GEO>},
-    {POINTCLOUD_E57, "E57", "E57 in meters with color", "e57", exportPointCloud<POINTCLOUD_E57>},
-    {POINTCLOUD_PCD, "PCD", "PCD color as packed float", "pcd", exportPointCloud<POINTCLOUD_PCD>},
-    {POINTCLOUD_XYZ, "XYZ no color", "XYZ comma separated x,y,z", "xyz", exportPointCloud<POINTCLOUD_XYZ>},
-    {POINTCLOUD_XYZRGB_SPACES, "XYZ color, space delimited", "x y z r g b   color 0-255", "xyz", exportPointCloud<POINTCLOUD_XYZRGB_SPACES>},
+    {USDZ, "USDZ", "Share in AR with iMessage", "usdz", "usdz", false, exportUSDZ},
+    {OBJ, "OBJ", "Larger file size but well supported", "obj", "obj", false, exportOBJ},
+    {GLTF, "GLTF", "Share in AR for Android devices", "gltf", "gltf", false, exportGLTF},
+    {GLB, "GLB", "GLTF in a single binary file", "glb", "glb", false, exportGLB},
+    {STL, "STL", "Un-textured file used in 3d printing", "stl", "stl", false, exportSTL},
+    {FOLDER, "All Data", "Includes captured images", "", "folder", false, exportFolder},
+    {DAE, "DAE", "Compatible with SketchUp", "dae", "dae", false, exportDAE},
+    {FBX, "FBX", "FBX", "fbx", "fbx", false, exportFBX},
+    {USDC, "USDC", "USD layer beside its texture", "usdc", "usdc", false, exportUSDC},
+    {POINTCLOUD_XYZRGB, "XYZ color", "x,y,z,r,g,b  color 0-255 (CloudCompare)", "xyz", "xyzrgb", true, exportPointCloud<POINTCLOUD_XYZRGB>},
+    {POINTCLOUD_PLY, "PLY", "PLY with color 0-255 ", "ply", "ply", true, exportPointCloud<POINTCLOUD_PLY>},
+    {POINTCLOUD_PTS, "PTS", "Ascii format:  x,y,z,I,r,g,b   (UE4)", "pts", "pts", true, exportPointCloud<POINTCLOUD_PTS>},
+    {POINTCLOUD_LAS, "LAS", "LAS in meters with color", "las", "las", true, exportPointCloud<POINTCLOUD_LAS>},
+    {POINTCLOUD_LAS_GEO, "LAS Geo-Referenced", "GPS Coords as long,lat,alt ( EPSG:4326 ) ", "las", "las geo", true, exportPointCloud<POINTCLOUD_LAS_GEO>},
+    {POINTCLOUD_E57, "E57", "E57 in meters with color", "e57", "e57", true, exportPointCloud<POINTCLOUD_E57>},
+    {POINTCLOUD_PCD, "PCD", "PCD color as packed float", "pcd", "pcd", true, exportPointCloud<POINTCLOUD_PCD>},
+    {POINTCLOUD_XYZ, "XYZ no color", "XYZ comma separated x,y,z", "xyz", "xyz", true, exportPointCloud<POINTCLOUD_XYZ>},
+    {POINTCLOUD_XYZRGB_SPACES, "XYZ color, space delimited", "x y z r g b   color 0-255", "xyz", "xyzrgb spaces", true, exportPointCloud<POINTCLOUD_XYZRGB_SPACES>},
 };
 }
 
 std::string ExportFormat::name() const {
-    std::string name = analyticsName(type);
+    std::string name = event;
     std::replace(name.begin(), name.end(), ' ', '-');
     return name;
 }
@@ -205,4 +206,20 @@ const ExportFormat& exportFormat(ExportType type) {
     auto found = std::find_if(std::begin(formats), std::end(formats), [&](const ExportFormat& format) { return format.type == type; });
     assert(found != std::end(formats));
     return *found;
+}
+
+std::string analyticsName(ExportType type) {
+    switch (type) {
+        case SKETCHFAB: return "sketchfab";
+        case P3DIN: return AppSettings::p3dinDisplayName.get();
+        case ORVALISSERVICE: return "Scan Server";
+        case POINTCLOUDS: return "pointclouds";
+        default: return exportFormat(type).event;
+    }
+}
+
+std::optional<ExportType> exportType(std::string_view name) {
+    for (const ExportFormat& format : formats) if (format.event == name) return format.type;
+    for (const ExportType type : {SKETCHFAB, P3DIN, ORVALISSERVICE, POINTCLOUDS}) if (analyticsName(type) == name) return type;
+    return {};
 }

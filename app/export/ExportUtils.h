@@ -24,6 +24,8 @@ struct ExportFormat {
     const char* title;
     const char* subtitle;   ///< when to choose it
     const char* extension;  ///< of the first file; empty for the folder
+    const char* event;      ///< what events call it: "las geo"
+    bool cloud;             ///< points alone
     /// The files in the order in which they are shared. `exportTo` calls it.
     Result<ExportedFiles> (*write)(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job);
 
@@ -34,3 +36,6 @@ struct ExportFormat {
 /// All formats, in the order in which they are listed.
 std::span<const ExportFormat> exportFormats();
 const ExportFormat& exportFormat(ExportType type);
+/// What events call it, a service too.
+std::string analyticsName(ExportType type);
+std::optional<ExportType> exportType(std::string_view name);

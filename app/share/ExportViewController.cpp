@@ -11,17 +11,21 @@ namespace {
 std::vector<ExportCellInfo> shareRows() {
     const QString p3din = QString::fromStdString(AppSettings::p3dinDisplayName.get());
     const char *green = "#34C759", *orange = "#FF9500", *teal = "#30B0C7", *gray = "#8E8E93", *red = "#FF3B30";
+    const auto row = [](ExportType type, const char* icon, const char* color) {
+        const ExportFormat& format = exportFormat(type);
+        return ExportCellInfo{format.title, icon, color, format.subtitle, type};
+    };
     return {
-        {"iMessage  /  USDZ", "cube-focus", green, "Share in AR with iMessage", USDZ},
-        {"OBJ", "cube", orange, "Larger file size but well supported", OBJ},
-        {"GLTF", "cube", teal, "Share in AR for Android devices", GLTF},
+        {"iMessage  /  USDZ", "cube-focus", green, exportFormat(USDZ).subtitle, USDZ},
+        row(OBJ, "cube", orange),
+        row(GLTF, "cube", teal),
         {"GLB", "cube", teal, "", GLB},
-        {"STL", "cube", gray, "Un-textured file used in 3d printing", STL},
+        row(STL, "cube", gray),
         {"Point Cloud", "dots-nine", red, "PCD PLY PTS XYZ LAS e57", POINTCLOUDS},
-        {"All Data", "folder", gray, "Includes captured images", FOLDER},
+        row(FOLDER, "folder", gray),
         {"Sketchfab", "cloud-arrow-up", "white", "Upload to Sketchfab", SKETCHFAB},
-        {"DAE", "cube", gray, "Compatible with SketchUp", DAE},
-        {"FBX", "cube", "#D63AC9", "FBX", FBX},
+        row(DAE, "cube", gray),
+        row(FBX, "cube", "#D63AC9"),
         {p3din, "globe-hemisphere-west", "white", "Upload to " + p3din, P3DIN},
     };
 }

@@ -8,7 +8,7 @@ namespace {
 std::vector<ExportCellInfo> cloudRows() {
     std::vector<ExportCellInfo> rows;
     for (const ExportFormat& format : exportFormats()) {
-        if (format.type <= ExportType::POINTCLOUDS) continue;
+        if (!format.cloud) continue;
         const std::string ending = format.extension;
         const char* color = ending == "xyz" ? "#34C759" : ending == "ply" ? "#2F7BF6" : ending == "pts" ? "#FF9500"
                           : ending == "las" ? "#30B0C7" : ending == "e57" ? "#AF52DE" : "#FF3B30";

@@ -330,7 +330,7 @@ TEST(Export, AllFormatsHoldTheModelThatTheScanHas) {
         EXPECT_EQ(box.open()->hasTexturedModel(), state.textured);
         const TemporaryFolder out;
         for (const ExportFormat& format : exportFormats()) {
-            if (format.type == ExportType::FOLDER || format.type > ExportType::POINTCLOUDS) continue;
+            if (format.type == ExportType::FOLDER || format.cloud) continue;
             for (const bool textured : {true, false}) {
                 SCOPED_TRACE(std::string(format.title) + (textured ? "" : ", shape only"));
                 const auto files = exportTo(*box.open(), format, {.textureEnabled = textured}, out.path());
