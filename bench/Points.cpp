@@ -4,8 +4,8 @@
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
 #include "core/geometry/PlyFile.h"
+#include "core/geometry/PointTree.h"
 #include "core/meshing/CloudToMesh.h"
-#include "core/mvicp/PointTree.h"
 #include "platform/preferences/Folders.h"
 #include "platform/scene/Shapes.h"
 

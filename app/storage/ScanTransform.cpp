@@ -4,11 +4,11 @@
 #include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
 #include "core/geometry/SimpleCloud.h"
 #include "core/geometry/SimpleMesh.h"
-#include "core/scene/Bundle.h"
 #include "core/scene/Files.h"
 
 #include <Eigen/LU>

@@ -4,9 +4,9 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/PoseCorrections.h"
-#include "core/scene/Bundle.h"
 
 #include <Eigen/LU>
 #include <algorithm>

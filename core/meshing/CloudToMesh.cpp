@@ -4,8 +4,8 @@
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
 #include "core/geometry/PlyFile.h"
+#include "core/geometry/PointTree.h"
 #include "core/meshing/FastSimplify.h"
-#include "core/mvicp/PointTree.h"
 
 #include <Eigen/Eigenvalues>
 #include <Eigen/Geometry>

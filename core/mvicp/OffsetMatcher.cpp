@@ -1,7 +1,7 @@
 #include "core/mvicp/OffsetMatcher.h"
 
+#include "core/geometry/PointTree.h"
 #include "core/mvicp/OffsetVotes.h"
-#include "core/mvicp/PointTree.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,7 @@
 #include "core/scene/TriangleMesh.h"
 
 #include "core/base/Parallel.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/ObjText.h"
 #include "core/meshing/Weld.h"
 
@@ -9,6 +10,15 @@
 #include <stdexcept>
 
 namespace zol {
+TriangleMesh Bundle::get_features_as_mesh() const {
+    TriangleMesh mesh;
+    for (const Feature3D& feature : features) {
+        mesh.vertices.push_back(feature.pos);
+        mesh.vertex_colors.push_back({feature.color.x(), feature.color.y(), feature.color.z(), 1});
+    }
+    return mesh;
+}
+
 void TriangleMesh::ensure_normals() {
     if (face_normals.size() == num_faces()) return;
     face_normals.resize(num_faces());

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/base/Job.h"
-#include "core/scene/Bundle.h"
+#include "core/geometry/Bundle.h"
 #include "core/sfm/PoseP3P.h"
 #include "core/sfm/Viewport.h"
 

@@ -1,9 +1,9 @@
 #include "core/sfm/Reconstruction.h"
 
 #include "core/base/Log.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseCorrections.h"
-#include "core/scene/Bundle.h"
 #include "core/scene/Files.h"
 #include "core/scene/Scene.h"
 #include "core/sfm/Incremental.h"

@@ -1,7 +1,7 @@
 #include "core/sfm/SparsePoints.h"
 
 #include "core/base/Log.h"
-#include "core/scene/Bundle.h"
+#include "core/geometry/Bundle.h"
 #include "core/scene/PlyMesh.h"
 
 #include <exception>

@@ -1,8 +1,8 @@
 #include "app/storage/Scan.h"
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/SimpleCloud.h"
-#include "core/scene/Bundle.h"
 #include "core/sfm/SparsePoints.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/DepthFiles.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
-#include "core/scene/Bundle.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>

@@ -3,8 +3,8 @@
 #include "app/recording/SampleScan.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/Bundle.h"
 #include "core/geometry/Camera2.h"
-#include "core/scene/Bundle.h"
 #include "core/scene/Scene.h"
 
 #include <Eigen/Geometry>

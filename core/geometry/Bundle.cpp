@@ -1,25 +1,14 @@
-#include "core/scene/Bundle.h"
+#include "core/geometry/Bundle.h"
 
+#include "core/base/Exceptions.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
 #include "core/base/TextLines.h"
-#include "core/scene/Files.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-
-namespace zol {
-TriangleMesh Bundle::get_features_as_mesh() const {
-    TriangleMesh mesh;
-    for (const Feature3D& feature : features) {
-        mesh.vertices.push_back(feature.pos);
-        mesh.vertex_colors.push_back({feature.color.x(), feature.color.y(), feature.color.z(), 1});
-    }
-    return mesh;
-}
-}
 
 namespace bundle {
 namespace {

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "core/scene/TriangleMesh.h"
-
 #include <Eigen/Core>
 #include <memory>
 #include <string>
 #include <vector>
 
 namespace zol {
+
+struct TriangleMesh;
 
 /// The camera of one view.
 struct CameraInfo {
@@ -29,7 +29,7 @@ struct Bundle {
     std::vector<CameraInfo> cameras;
     std::vector<Feature3D> features;
 
-    /// The points with their colours, without faces.
+    /// The points with their colours, without faces (core/scene/TriangleMesh.cpp).
     TriangleMesh get_features_as_mesh() const;
 };
 
