@@ -93,12 +93,12 @@ void DepthRender::render(const SimpleObjMesh& mesh, const Camera2& camera, const
 }
 
 void DepthRender::spreadNearest(int radius) {
-    spread_.resize(inverse.size());
+    spread_.assign(inverse.size(), 0);
     for (int y = 0; y < height; ++y) {
         const float* from = inverse.data() + size_t(y) * width;
         float* to = spread_.data() + size_t(y) * width;
-        for (int x = 0; x < width; ++x)
-            to[x] = *std::max_element(from + std::max(x - radius, 0), from + std::min(x + radius + 1, width));
+        for (int shift = -radius; shift <= radius; ++shift)
+            for (int x = std::max(-shift, 0); x < width - std::max(shift, 0); ++x) to[x] = std::max(to[x], from[x + shift]);
     }
     for (int y = 0; y < height; ++y) {
         float* to = inverse.data() + size_t(y) * width;

@@ -135,7 +135,7 @@ TEST(RectangularBin, PlacesWithoutOverlap) {
 TEST(TextureAtlas, IsNoLargerThanItsPatchesNeed) {
     struct Case { int count, width, height, size; };
     for (const Case& c : {Case{1, 10, 10, 1024}, {1, 1016, 1016, 1024}, {1, 1017, 10, 2048}, {20, 990, 990, 5120}})
-        EXPECT_EQ(generate_texture_atlas(std::vector<TexturePatch>(size_t(c.count), patchOf(c.width, c.height)), Settings(0)).image.width, c.size);
+        EXPECT_EQ(generate_texture_atlas({size_t(c.count), patchOf(c.width, c.height)}, Settings(0)).image.width, c.size);
 }
 
 // A photograph of the room, with a few faces that pretend to be unseen.
