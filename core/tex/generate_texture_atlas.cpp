@@ -10,7 +10,6 @@
 namespace tex {
 namespace {
 
-constexpr int padding = 4;  // free pixels around each patch
 constexpr int firstSize = 1024, growth = 1024, largestSize = 32768;
 
 int64_t area(const TexturePatch& patch) { return int64_t(patch.image.width) * patch.image.height; }
@@ -67,6 +66,20 @@ PixelsF paddedImage(const TexturePatch& patch, const Eigen::Vector3f& rest) {
     return image;
 }
 
+// The blocks that the valid pixels and their padding need.
+BlockShape shapeOf(const TexturePatch& patch) {
+    const Pixels8& valid = patch.validity_mask;
+    BlockShape shape(valid.width + 2 * padding, valid.height + 2 * padding);
+    for (int y = 0; y < valid.height; ++y)
+        for (int x = 0; x < valid.width; ++x) {
+            if (!valid.at(x, y)) continue;
+            const int first = x;
+            while (x < valid.width && valid.at(x, y)) ++x;
+            shape.add(first, y, x + 2 * padding, y + 1 + 2 * padding);
+        }
+    return shape;
+}
+
 uint8_t toByte(float light, bool gamma) {
     light = std::clamp(light, 0.f, 1.f);
     return uint8_t((gamma ? std::pow(light, 1 / 2.2f) : light) * 255 + 0.5f);
@@ -74,22 +87,18 @@ uint8_t toByte(float light, bool gamma) {
 
 }
 
-ImageSize paddedSize(const ImageSize& patch) { return {patch.width + 2 * padding, patch.height + 2 * padding}; }
-
 TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Settings& settings, const Job& job) {
     if (patches.empty()) throw std::runtime_error("no face could be textured");
     std::stable_sort(patches.begin(), patches.end(), [](auto& a, auto& b) { return area(a) > area(b); });
     logFormat("  Packing %zu texture patches --------", patches.size());
-    std::vector<ImageSize> sizes;
+    std::vector<BlockShape> shapes(patches.size(), BlockShape(0, 0));
+    parallelFor(patches.size(), [&](size_t i) { shapes[i] = shapeOf(patches[i]); }, 16);
     double needed = 0;
-    for (const TexturePatch& patch : patches) {
-        sizes.push_back(paddedSize({patch.image.width, patch.image.height}));
-        needed += double(sizes.back().width) * sizes.back().height;
-    }
+    for (const BlockShape& shape : shapes) needed += double(shape.count()) * BlockShape::block * BlockShape::block;
     int size = firstSize;
     while (size < largestSize && double(size) * size < needed) size += growth;
-    std::optional<std::vector<Rect>> places;
-    for (; !(places = pack(sizes, size, job)); size += growth) {
+    std::optional<std::vector<Eigen::Vector2i>> places;
+    for (; !(places = pack(shapes, size, job)); size += growth) {
         if (!job.report(0)) throw std::runtime_error("Cancelled");
         if (size >= largestSize) throw std::runtime_error("The texture is too large for one image; simplify the mesh");
         logFormat(" Could not pack into %i", size);
@@ -121,13 +130,13 @@ TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Set
         for (size_t i = 3; i < 3 * size_t(size); ++i) row[i] = row[i - 3];
     }, 64);
     parallelFor(patches.size(), [&](size_t i) {
-        const Rect& place = (*places)[i];
+        const Eigen::Vector2i place = (*places)[i];
         PixelsF image = paddedImage(patches[i], means[i]);
         for (int y = 0; y < image.height; ++y)
-            for (int x = 0; x < image.width; ++x)
-                put(&atlas.image.at(place.min_x + x, place.min_y + y), Eigen::Vector3f::Map(&image.at(x, y)));
+            for (int x = 0; x < image.width; ++x)   // other blocks may be another patch's
+                if (shapes[i].takes(x, y)) put(&atlas.image.at(place.x() + x, place.y() + y), Eigen::Vector3f::Map(&image.at(x, y)));
         // Whole numbers are pixel centres in a patch; in a texture they are at halves.
-        Eigen::Vector2f origin = Eigen::Vector2f(float(place.min_x), float(place.min_y)).array() + (padding + 0.5f);
+        Eigen::Vector2f origin = place.cast<float>().array() + (padding + 0.5f);
         for (size_t k = 0; k < patches[i].texcoords.size(); ++k)
             atlas.texcoords[3 * firstFace[i] + k] = (patches[i].texcoords[k] + origin) / float(size);
         patches[i] = TexturePatch(0, {}, {}, {});

@@ -55,13 +55,18 @@ std::vector<PatchCandidate> candidatesOf(size_t view, const UniGraph& graph, con
     return candidates;
 }
 
-// Cuts the box and a frame of one pixel around it; outside the photograph its border repeats.
+// Cuts the box and a frame of one pixel around it; outside the photograph its border repeats. What no face needs stays black.
 TexturePatch cut(const TextureView& view, PatchCandidate candidate, UniGraph::Label label, bool gamma) {
     const Pixels8& photo = view.get_image();
     Eigen::Vector2i origin = candidate.box.min() - Eigen::Vector2i(1, 1), size = candidate.box.sizes() + Eigen::Vector2i(3, 3);
+    for (Eigen::Vector2f& p : candidate.pixels) p -= origin.cast<float>();
+    BlockShape needed(size.x(), size.y());
+    for (size_t k = 0; k < candidate.pixels.size(); k += 3)
+        needed.add(candidate.pixels[k], candidate.pixels[k + 1], candidate.pixels[k + 2], 3);
     PixelsF image(size.x(), size.y(), 3);
     for (int y = 0; y < size.y(); ++y)
         for (int x = 0; x < size.x(); ++x) {
+            if (!needed.takes(x, y)) continue;
             const Eigen::Vector2i pixel(std::clamp(origin.x() + x, 0, photo.width - 1), std::clamp(origin.y() + y, 0, photo.height - 1));
             const uint8_t* from = &photo.at(pixel.x(), pixel.y());
             const Eigen::Array3f colour(from[0], from[1], from[2]);
@@ -69,7 +74,6 @@ TexturePatch cut(const TextureView& view, PatchCandidate candidate, UniGraph::La
             if (gamma) light = light.pow(2.2f);
             Eigen::Array3f::Map(&image.at(x, y)) = light;
         }
-    for (Eigen::Vector2f& p : candidate.pixels) p -= origin.cast<float>();
     return {label, std::move(candidate.faces), std::move(candidate.pixels), std::move(image)};
 }
 
@@ -100,52 +104,56 @@ void addProjections(const std::vector<TexturePatch>& patches, size_t first, cons
 }
 
 void scale_views(const UniGraph& graph, const zol::TriangleMesh& mesh, std::vector<TextureView>& views, int textureSize, const Job& job) {
-    struct Used {
-        std::vector<ImageSize> boxes;
-        float pixel = 0;   // what it shows of the surface, in metres across
-    };
-    std::vector<Used> used(views.size());
+    std::vector<std::vector<PatchCandidate>> candidates(views.size());
+    std::vector<float> pixel(views.size());   // what one shows of the surface, in metres across
     parallelFor(views.size(), [&](size_t v) {
         double surface = 0, pixels = 0;
-        for (const PatchCandidate& patch : candidatesOf(v, graph, mesh, views[v])) {
-            used[v].boxes.push_back({patch.box.sizes().x(), patch.box.sizes().y()});
+        candidates[v] = candidatesOf(v, graph, mesh, views[v]);
+        for (const PatchCandidate& patch : candidates[v])
             for (size_t i = 0; i < patch.faces.size(); ++i) {
                 const uint32_t f = patch.faces[i];
                 surface += (mesh.corner(f, 1) - mesh.corner(f, 0)).cross(mesh.corner(f, 2) - mesh.corner(f, 0)).norm();
                 const Eigen::Vector2f a = patch.pixels[3 * i], b = patch.pixels[3 * i + 1] - a, c = patch.pixels[3 * i + 2] - a;
                 pixels += std::abs(b.x() * c.y() - b.y() * c.x());
             }
-        }
-        if (surface > 0 && pixels > 0) used[v].pixel = float(std::sqrt(surface / pixels));
+        if (surface > 0 && pixels > 0) pixel[v] = float(std::sqrt(surface / pixels));
     });
 
-    auto factor = [&](size_t v, float texel) { return used[v].pixel > 0 ? std::min(used[v].pixel / texel, views[v].reserve()) : 1; };
-    auto fits = [&](float texel) {
-        constexpr float spare = 1.03f;   // rounding, and the holes that are yet to be filled
-        std::vector<ImageSize> sizes;
-        for (size_t v = 0; v < views.size(); ++v) {
+    auto factor = [&](size_t v, float texel) { return pixel[v] > 0 ? std::min(pixel[v] / texel, views[v].reserve()) : 1; };
+    auto shapes = [&](float texel) {
+        constexpr float spare = 1.03f;   // for the holes that are yet to be filled
+        constexpr float margin = padding + 2;   // with the fringe of a patch
+        std::vector<std::vector<BlockShape>> ofView(views.size());
+        parallelFor(views.size(), [&](size_t v) {
             const float own = spare * factor(v, texel);
-            for (ImageSize box : used[v].boxes)
-                sizes.push_back(paddedSize({int(own * float(box.width)) + 4, int(own * float(box.height)) + 4}));
-        }
-        auto area = [](const ImageSize& size) { return int64_t(size.width) * size.height; };
-        std::stable_sort(sizes.begin(), sizes.end(), [&](auto& a, auto& b) { return area(a) > area(b); });
-        return bool(pack(sizes, textureSize, job));
+            for (const PatchCandidate& patch : candidates[v]) {
+                const Eigen::Vector2f size = own * patch.box.sizes().cast<float>();
+                BlockShape shape(int(size.x()) + 4 + 2 * padding, int(size.y()) + 4 + 2 * padding);
+                auto place = [&](size_t k) {
+                    return Eigen::Vector2f((own * (patch.pixels[k] - patch.box.min().cast<float>())).array() + float(1 + padding));
+                };
+                for (size_t k = 0; k < patch.pixels.size(); k += 3) shape.add(place(k), place(k + 1), place(k + 2), margin);
+                ofView[v].push_back(std::move(shape));
+            }
+        });
+        std::vector<BlockShape> all;
+        for (auto& own : ofView) std::move(own.begin(), own.end(), std::back_inserter(all));
+        return all;
     };
     float finest = INFINITY, coarsest = 0;   // with the finest, every photograph keeps its full size
     for (size_t v = 0; v < views.size(); ++v) {
-        if (!(used[v].pixel > 0)) continue;
-        finest = std::min(finest, used[v].pixel / views[v].reserve());
-        coarsest = std::max(coarsest, 4 * used[v].pixel);
+        if (!(pixel[v] > 0)) continue;
+        finest = std::min(finest, pixel[v] / views[v].reserve());
+        coarsest = std::max(coarsest, 4 * pixel[v]);
     }
     if (!(coarsest > 0)) return;
     float texel = finest;
-    if (!fits(texel)) {
-        texel = coarsest;
-        for (int step = 0; step < 9 && !job.cancelled(); ++step) {
-            const float middle = std::sqrt(finest * texel);
-            (fits(middle) ? texel : finest) = middle;
-        }
+    const double room = 0.95 * textureSize * textureSize / (BlockShape::block * BlockShape::block);   // the last gaps are too small
+    for (std::vector<BlockShape> needed = shapes(texel); texel < coarsest && !job.cancelled(); needed = shapes(texel)) {
+        double blocks = 0;
+        for (const BlockShape& shape : needed) blocks += shape.count();
+        if (blocks <= room && pack(needed, textureSize, job)) break;
+        texel *= float(std::max(std::sqrt(blocks / room), 1.01));
     }
     logFormat("\tTexels of %.2f mm.", 1000 * texel);
     for (size_t v = 0; v < views.size(); ++v) views[v].scale(factor(v, texel));

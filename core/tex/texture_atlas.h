@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/base/Pixels.h"
-#include "core/tex/rectangular_bin.h"
+#include "core/tex/block_bin.h"
 #include "core/tex/settings.h"
 #include "core/tex/texture_patch.h"
 
@@ -17,8 +17,8 @@ struct TextureAtlas {
     Pixels8 image;
 };
 
-/// The room that a patch of that size takes in an atlas.
-ImageSize paddedSize(const ImageSize& patch);
+/// Free pixels around what a patch shows, in an atlas.
+constexpr int padding = 4;
 
 /// Packs and consumes the patches. Colours continue beyond their edges, so that no sample meets a black pixel.
 /// Throws std::runtime_error when there is no patch, or too much of them for one image, or the job is cancelled.

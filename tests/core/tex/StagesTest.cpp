@@ -1,8 +1,8 @@
 #include "core/base/OutputFile.h"
 #include "core/tex/QuickTexture.h"
 #include "core/tex/acc/bvh_tree.h"
+#include "core/tex/block_bin.h"
 #include "core/tex/data_costs.h"
-#include "core/tex/rectangular_bin.h"
 #include "core/tex/seam_leveling.h"
 #include "core/tex/texture_atlas.h"
 #include "core/tex/texture_mesh.h"
@@ -114,22 +114,39 @@ TEST(PhotometricOutliers, OnlyTheOddOneLosesItsQuality) {
     for (size_t i = 0; i < infos.size(); ++i) EXPECT_EQ(infos[i].quality < 0.5f, i == 4) << i;
 }
 
-TEST(RectangularBin, PlacesWithoutOverlap) {
-    RectangularBin small(100, 100);
-    EXPECT_EQ(small.insert(30, 40), (Rect{0, 0, 30, 40}));
-    EXPECT_EQ(small.insert(70, 40), (Rect{30, 0, 100, 40}));
-    EXPECT_FALSE(small.insert(100, 61));
-    EXPECT_EQ(small.insert(100, 60), (Rect{0, 40, 100, 100}));
-    EXPECT_FALSE(small.insert(1, 1));
-
+TEST(BlockBin, FillsTheGapsOfAShapeAndNothingElse) {
     std::mt19937 random(1);
-    RectangularBin bin(300, 300);
-    Pixels8 taken(300, 300);
-    for (int i = 0; i < 400; ++i)
-        if (auto rect = bin.insert(1 + int(random() % 40), 1 + int(random() % 40))) {
-            for (int y = rect->min_y; y < rect->max_y; ++y)
-                for (int x = rect->min_x; x < rect->max_x; ++x) ASSERT_EQ(taken.at(x, y)++, 0);
+    std::uniform_real_distribution<float> unit(0, 1);
+    std::vector<BlockShape> shapes;
+    int blocks = 0;
+    for (int i = 0; i < 400; ++i) {
+        const int size = i < 20 ? 400 : 60;
+        BlockShape shape(size, size);
+        auto corner = [&] { return Eigen::Vector2f(float(size) * unit(random), float(size) * unit(random)); };
+        const Eigen::Vector2f a = corner(), b = corner(), c = corner();
+        shape.add(a, b, c, 2);
+        for (int k = 0; k < 50; ++k) {
+            float s = unit(random), t = unit(random);
+            if (s + t > 1) s = 1 - s, t = 1 - t;
+            const Eigen::Vector2f inside = a + s * (b - a) + t * (c - a);
+            ASSERT_TRUE(shape.takes(int(inside.x()), int(inside.y())));
         }
+        blocks += shape.count();
+        shapes.push_back(std::move(shape));
+    }
+    const int side = 16 * int(std::ceil(std::sqrt(1.15f * float(blocks))));   // far less than their boxes need
+    const auto places = pack(shapes, side);
+    ASSERT_TRUE(places);
+    Pixels8 taken(side, side);
+    for (size_t i = 0; i < shapes.size(); ++i)
+        for (int y = 0; y < 16 * shapes[i].rows(); y += 16)
+            for (int x = 0; x < 16 * shapes[i].columns(); x += 16)
+                if (shapes[i].takes(x, y)) {
+                    const Eigen::Vector2i at = (*places)[i] + Eigen::Vector2i(x, y);
+                    ASSERT_TRUE(at.maxCoeff() < side) << i;
+                    ASSERT_EQ(taken.at(at.x(), at.y())++, 0) << i;
+                }
+    EXPECT_FALSE(pack(shapes, 16 * int(std::sqrt(float(blocks)))));
 }
 
 TEST(TextureAtlas, IsNoLargerThanItsPatchesNeed) {
