@@ -40,7 +40,6 @@ const std::vector<NamedScreen>& namedScreens() {
         }},
         {"projects", false, [](const std::shared_ptr<Scan>&) { Shell::get().push(new ProjectsViewController); }},
         {"viewer", true, [](const std::shared_ptr<Scan>& scan) {
-            if (scan->scanInfo && !scan->scanInfo->title) scan->scanInfo->title = "Untitled Scan";   // else the viewer would store one
             Shell::get().push(new MeshViewController(scan));
         }},
         {"editor", true, [](const std::shared_ptr<Scan>& scan) { Shell::get().push(new ObjEditorViewController(scan)); }},

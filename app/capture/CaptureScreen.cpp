@@ -27,9 +27,7 @@ CaptureScreen::CaptureScreen(const Sensor& sensor)
         turn_ = !phone() || held == DeviceOrientation::LandscapeLeft ? 0 : held == DeviceOrientation::PortraitUpsideDown ? 90 : -90;
         Q_EMIT changed();
     };
-    auto& preferences = Preferences::standard();
-    coaching_ = !preferences.value("hasOpenedAppKey");
-    if (coaching_) preferences.set("hasOpenedAppKey", true);
+    coaching_ = !Preferences::standard().value("hasOpenedAppKey");
     later(0.2, [this] { startLocationUpdates(); });
     offerDebugOptions();
     useSensor(sensor);
@@ -133,7 +131,7 @@ void CaptureScreen::chooseReplay() {
 // --- recording ---
 
 void CaptureScreen::recordTapped() {
-    if (!recordEnabled() || recordBusy() || !messages_.isEmpty()) return;
+    if (!recordEnabled() || !messages_.isEmpty()) return;
     logEvent(recording() ? "record_stop" : "record_start");
     live_.recordTapped([](const Result<void>& opened) { if (!opened) Shell::get().alert("Alert", text(opened.reason())); });
 }
@@ -141,7 +139,7 @@ void CaptureScreen::recordTapped() {
 bool CaptureScreen::plain() const { return recording() && AppSettings::presentationMode.get(); }
 
 void CaptureScreen::controlsChanged() {
-    if (recording()) coaching_ = false;
+    if (recording() && std::exchange(coaching_, false)) Preferences::standard().set("hasOpenedAppKey", true);
     Q_EMIT changed();
     if (quits_ && idle()) later(0, [this] { closeNow(); });
 }
@@ -231,6 +229,8 @@ void CaptureScreen::messageSeen() {
     Q_EMIT changed();
 }
 
-void CaptureScreen::steered() {
-    if (!std::exchange(steered_, true)) Q_EMIT changed();
+void CaptureScreen::steer(int gesture) {
+    if (std::exchange(steered_, true) && learned_ & gesture) return;
+    learned_ |= gesture;
+    Q_EMIT changed();
 }

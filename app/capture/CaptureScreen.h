@@ -20,6 +20,7 @@ class CaptureScreen : public LiveScreen, public capture::CaptureView {
     Q_PROPERTY(bool recording READ recording NOTIFY changed)
     Q_PROPERTY(bool recordEnabled READ recordEnabled NOTIFY changed)
     Q_PROPERTY(bool recordBusy READ recordBusy NOTIFY changed)
+    Q_PROPERTY(bool recordWaits READ recordWaits NOTIFY changed)                // begins as soon as the sensor is ready
     Q_PROPERTY(bool pauseShown READ pauseShown NOTIFY changed)
     Q_PROPERTY(bool paused READ paused NOTIFY changed)
     Q_PROPERTY(bool plain READ plain NOTIFY changed)                            // only what a recording needs
@@ -46,6 +47,8 @@ class CaptureScreen : public LiveScreen, public capture::CaptureView {
     Q_PROPERTY(bool pictured MEMBER pictured_)                                  // told by the view: there is a picture
     Q_PROPERTY(double picturesPerSecond MEMBER picturesPerSecond_)              // told by the view
     Q_PROPERTY(bool coaching READ coaching NOTIFY changed)
+    Q_PROPERTY(bool steered READ isSteered NOTIFY changed)
+    Q_PROPERTY(int learned READ learned NOTIFY changed)                         // LiveView.Gesture
     Q_PROPERTY(QVariantMap message READ message NOTIFY changed)                 // {title, text, button}, over everything
     Q_PROPERTY(QVariantMap banner READ banner NOTIFY changed)                   // {title, text, good}
 public:
@@ -79,14 +82,15 @@ public:
     // --- recording ---
     bool idle() const { return !controller_.isRecording() && !controller_.isSaving(); }
     bool recording() const { return controller_.isRecording(); }
-    bool recordEnabled() const { return controller_.recordButtonEnabled && !controller_.isSaving(); }
-    bool recordBusy() const { return controller_.recordButtonBusy || sensorOpening(); }
-    bool pauseShown() const { return !controller_.pauseButtonHidden; }
+    bool recordEnabled() const { return controller_.controls().recordButtonEnabled && !controller_.isSaving(); }
+    bool recordBusy() const { return controller_.controls().recordButtonBusy || sensorOpening(); }
+    bool recordWaits() const { return live_.isRecordingNext(); }
+    bool pauseShown() const { return !controller_.controls().pauseButtonHidden; }
     bool paused() const { return controller_.isPaused(); }
     bool plain() const;
-    QString status() const { return QString::fromStdString(controller_.status); }
-    bool fullnessShown() const { return !controller_.scanFullProgressHidden; }
-    Q_INVOKABLE double fullness() const { return double(controller_.scanFullProgress); }   ///< of the fusion's volume
+    QString status() const { return paused() ? "Paused" : QString::fromStdString(controller_.controls().status); }
+    bool fullnessShown() const { return !controller_.controls().scanFullProgressHidden; }
+    Q_INVOKABLE double fullness() const { return double(controller_.controls().scanFullProgress); }   ///< of the fusion's volume
     Q_INVOKABLE void recordTapped();
     Q_INVOKABLE void pauseTapped() { controller_.pauseTapped(); }
 
@@ -97,18 +101,18 @@ public:
 
     // --- extending ---
     bool extending() const { return controller_.mergeWithScan() != nullptr; }
-    bool cancelExtendShown() const { return !controller_.cancelExtendButtonHidden; }
-    bool referenceShown() const { return !controller_.toggleReferenceCloudButtonHidden; }
-    QString referenceTitle() const { return QString::fromStdString(controller_.referenceButtonTitle); }
+    bool cancelExtendShown() const { return !controller_.controls().cancelExtendButtonHidden; }
+    bool referenceShown() const { return !controller_.controls().toggleReferenceCloudButtonHidden; }
+    QString referenceTitle() const { return QString::fromStdString(controller_.controls().referenceButtonTitle); }
     Q_INVOKABLE void cancelExtendScanTapped() { controller_.cancelExtendScan(); }
     Q_INVOKABLE void toggleReferenceCloudTapped() { controller_.toggleReferenceCloud(); }
 
     // --- mode and settings (CaptureSettings.cpp) ---
     bool phone() const;
-    QVariantList modes() const;   ///< {mode, title}
+    QVariantList modes() const;   ///< {mode, title, help}
     int mode() const { return int(controller_.mode()); }
     bool highRes() const { return controller_.mode() == ScanMode::HighRes; }
-    bool controlsEnabled() const { return controller_.controlsEnabled; }
+    bool controlsEnabled() const { return controller_.controls().controlsEnabled; }
     Q_INVOKABLE void scanModeSelected(int mode);
     double maxDepth() const { return double(controller_.renderer.maxDepth()); }
     double voxelSize() const { return double(controller_.renderer.voxel_size); }
@@ -131,8 +135,11 @@ public:
     double turn() const { return turn_; }
 
     // --- help and messages ---
-    bool coaching() const { return coaching_ && !steered_ && idle() && openTab_ < 0 && messages_.isEmpty(); }
-    Q_INVOKABLE void steered();   ///< the user has taken the sensor into hands
+    /// Until the first recording.
+    bool coaching() const { return coaching_ && idle() && openTab_ < 0 && messages_.isEmpty(); }
+    bool isSteered() const { return steered_; }   ///< the user has taken the sensor into hands
+    int learned() const { return learned_; }      ///< the gestures that the user has made
+    Q_INVOKABLE void steer(int gesture);
     Q_INVOKABLE void helpButtonTapped();
     QVariantMap message() const { return messages_.isEmpty() ? QVariantMap() : messages_.first(); }
     Q_INVOKABLE void messageSeen();
@@ -144,6 +151,7 @@ public:
     void hideProgress() override;
     void showToast(const std::string& text, double seconds) override { Q_EMIT toast(QString::fromStdString(text), seconds); }
     void showBanner(const std::string& title, const std::string& text, double seconds) override { showBanner(title, text, seconds, false); }
+    bool showTip(const std::string& text) override { return showBanner("Tip", text, 4.2, false), true; }
     void controlsChanged() override;
     void scanSaved(const std::shared_ptr<Scan>& scan) override;
 
@@ -171,7 +179,7 @@ private:
     bool pictured_ = false, onScreen_ = false, windowShown_ = true, quits_ = false;
     mutable std::filesystem::path named_;
     mutable QString name_;               ///< of the replayed scan
-    int openTab_ = -1;
+    int openTab_ = -1, learned_ = 0;
     bool grid_ = false, fills_ = true, coaching_ = false, steered_ = false;
     double turn_ = 0, picturesPerSecond_ = 0;
     QList<QVariantMap> messages_;

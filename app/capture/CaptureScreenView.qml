@@ -44,7 +44,7 @@ FocusScope {
         full: page.screen.fills
         focus: true
         onDoubleTapped: page.screen.fullscreenButtonTapped()
-        onSteered: page.screen.steered()
+        onSteered: gesture => page.screen.steer(gesture)
         onPicturesPerSecondChanged: page.screen.picturesPerSecond = picturesPerSecond
     }
     Column {
@@ -172,8 +172,10 @@ FocusScope {
         x: (page.narrow ? page.width / 2 : page.width - 84) - width / 2
         y: (page.narrow ? page.height - 54 : page.height / 2) - height / 2
         recording: page.screen.recording
+        paused: page.screen.paused
+        waits: page.screen.recordWaits
         busy: page.screen.recordBusy && !page.screen.recording
-        enabled: page.screen.recordEnabled && !busy
+        enabled: page.screen.recordEnabled
         onClicked: page.screen.recordTapped()
     }
     Glass {
@@ -190,10 +192,10 @@ FocusScope {
     }
     Fading {
         shown: !page.screen.plain
-        width: page.narrow ? 102 : 124
+        width: page.narrow ? 102 : 148
         height: modeSelector.implicitHeight
         x: (page.narrow ? page.width - 70 : page.width - 84) - width / 2
-        y: (page.narrow ? page.height - 54 : Math.max(128, page.height / 4)) - height / 2
+        y: (page.narrow ? page.height - 54 : Math.max(140, page.height / 4)) - height / 2
         ScanModeButton {
             id: modeSelector
             objectName: "modes"
@@ -202,6 +204,7 @@ FocusScope {
             modes: page.screen.modes
             mode: page.screen.mode
             fontSize: page.narrow ? 14 : 17
+            explains: !page.narrow
             enabled: page.screen.controlsEnabled && page.screen.idle
             onScanModeSelected: mode => page.screen.scanModeSelected(mode)
         }
@@ -237,6 +240,7 @@ FocusScope {
 
     // --- messages ---
     Coaching {
+        screen: page.screen
         x: page.narrow ? (page.width - width) / 2 : 20
         y: page.narrow ? page.height - height - 220 : page.height - height - (page.screen.highRes ? 110 : 20)
         visible: page.screen.coaching && picture.hasPicture
@@ -288,7 +292,7 @@ FocusScope {
         radius: 18
         color: last.good ? "#2FA45B" : "#F2F3F7"
         readonly property color ink: last.good ? "white" : "#12141A"
-        Icon { x: 16; height: parent.height; name: banner.last.good ? "check-circle" : "warning-circle"; fill: true; size: 26; color: banner.last.good ? "white" : "#D97706" }
+        Icon { x: 16; height: parent.height; name: banner.last.good ? "check-circle" : banner.last.title === "Tip" ? "lightbulb" : "warning-circle"; fill: true; size: 26; color: banner.last.good ? "white" : "#D97706" }
         Column {
             id: bannerText
             x: 54

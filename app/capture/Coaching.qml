@@ -1,8 +1,9 @@
 import QtQuick
 import Orvalis
 
-// The very first run: what to do, and how the sensor is moved.
+// Until the first recording: what to do, and how the sensor is moved. What was tried needs no line any more.
 Rectangle {
+    required property CaptureScreen screen
     objectName: "coaching"
     width: Math.min((parent?.width ?? 400) - 32, 420)
     height: lines.height + 44
@@ -27,6 +28,9 @@ Rectangle {
     }
     component Line: Item {
         property string text
+        property int gesture: 0
+        objectName: "coaching-" + text
+        visible: !(screen.learned & gesture)
         property alias names: keys.names
         width: parent.width
         height: 30
@@ -65,11 +69,20 @@ Rectangle {
             horizontalAlignment: Text.AlignHCenter
             color: "white"
             font { pixelSize: 20; weight: Font.DemiBold }
-            bottomPadding: 8
         }
-        Line { names: ["Drag"]; text: "look around" }
-        Line { names: ["W", "A", "S", "D"]; text: "walk" }
-        Line { names: ["Q", "E"]; text: "down and up" }
+        Text {
+            width: parent.width
+            visible: !screen.steered
+            text: "The camera walks by itself until you take over"
+            wrapMode: Text.Wrap
+            horizontalAlignment: Text.AlignHCenter
+            color: "#B8BBC4"
+            font.pixelSize: 15
+        }
+        Item { width: 1; height: 1 }
+        Line { gesture: LiveView.Look; names: ["Drag"]; text: "look around" }
+        Line { gesture: LiveView.Walk; names: ["W", "A", "S", "D"]; text: "walk" }
+        Line { gesture: LiveView.Lift; names: ["Q", "E"]; text: "down and up" }
         Line { names: ["Space"]; text: "record" }
     }
 }

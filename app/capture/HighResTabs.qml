@@ -24,7 +24,7 @@ Item {
         }
     }
     Tab { id: confidence; index: 0; text: "CONFIDENCE"; symbol: ["cell-signal-low", "cell-signal-medium", "cell-signal-full"][panel.screen.confidence] ?? symbol }
-    Tab { id: range; index: 1; text: "RANGE"; symbol: "ruler" }
+    Tab { id: range; index: 1; text: "MAX DEPTH"; symbol: "ruler" }
     Tab {
         id: masking
         index: 2

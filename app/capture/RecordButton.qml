@@ -2,15 +2,18 @@ import QtQuick
 import QtQuick.Templates as T
 import Orvalis
 
-// The round shutter: a red disc in a white ring. While recording an arc turns around the disc; while busy it waits.
+// The round shutter: a red disc in a white ring. While recording it is a square, and an arc turns around it unless it pauses.
+// While busy it is grey, and red again when a recording waits for that to end.
 T.AbstractButton {
     id: button
     property bool busy: false
     property bool recording: false
+    property bool paused: false
+    property bool waits: false
 
     implicitWidth: 80
     implicitHeight: 80
-    Accessible.name: recording ? "Stop recording" : "Record"
+    Accessible.name: recording ? "Stop recording" : waits ? "Records as soon as the sensor is ready" : "Record"
 
     background: Item {
         Rectangle { anchors { fill: parent; margins: -5 } radius: width / 2; color: "#14000000" }
@@ -33,7 +36,7 @@ T.AbstractButton {
             Timer {
                 interval: 33
                 repeat: true
-                running: button.recording && button.visible && Shell.motion > 0
+                running: button.recording && !button.paused && button.visible && Shell.motion > 0
                 onTriggered: progressCircle.angleOffset = (progressCircle.angleOffset + 0.2) % (2 * Math.PI)
             }
         }
@@ -41,10 +44,10 @@ T.AbstractButton {
     contentItem: Item {
         Rectangle {
             anchors.centerIn: parent
-            width: (button.down ? 0.775 : 0.85) * button.width
+            width: (button.recording ? 0.4 : button.down ? 0.775 : 0.85) * button.width
             height: width
-            radius: width / 2
-            color: button.busy ? "#9A9CA3" : button.hovered ? "#F5453C" : "#FF3B30"
+            radius: button.recording ? 6 : width / 2
+            color: button.busy && !button.waits ? "#9A9CA3" : button.hovered ? "#F5453C" : "#FF3B30"
             Behavior on width { NumberAnimation { duration: Theme.ms(90) } }
             Behavior on color { ColorAnimation { duration: Theme.ms(150) } }
         }

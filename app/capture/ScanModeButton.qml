@@ -4,13 +4,14 @@ import Orvalis
 // The capture modes one below the other, with a bright pill behind the chosen one.
 Rectangle {
     id: picker
-    property var modes: []          // {mode, title}
+    property var modes: []          // {mode, title, help}
     property int mode: -1
     property int fontSize: 18
+    property bool explains: false   // what each is for, below its name
     readonly property int chosen: modes.findIndex(one => one.mode === mode)
     signal scanModeSelected(int mode)
 
-    implicitHeight: 40 * modes.length
+    implicitHeight: (explains ? 62 : 40) * modes.length
     radius: 16
     color: "#73101318"
     opacity: enabled ? 1 : 0.9
@@ -23,7 +24,7 @@ Rectangle {
         visible: picker.chosen >= 0
         x: 6
         width: parent.width - 12
-        height: 28
+        height: picker.height / Math.max(1, picker.modes.length) - (picker.explains ? 8 : 12)
         y: (picker.chosen + 0.5) * picker.height / Math.max(1, picker.modes.length) - height / 2
         radius: 12
         color: picker.enabled ? Theme.bright : "#C9CBD0"
@@ -33,22 +34,39 @@ Rectangle {
         anchors.fill: parent
         Repeater {
             model: picker.modes
-            Text {
+            Item {
+                id: entry
                 required property int index
                 required property var modelData
+                readonly property color ink: index === picker.chosen ? "black" : "white"
                 objectName: "mode-" + modelData.title.trim()
                 width: picker.width
                 height: picker.height / picker.modes.length
-                text: modelData.title
-                textFormat: Text.PlainText
-                color: index === picker.chosen ? "black" : "white"
-                Behavior on color { ColorAnimation { duration: Theme.ms(150) } }
-                font { pixelSize: picker.fontSize; weight: Font.Medium }
-                fontSizeMode: Text.HorizontalFit
-                leftPadding: 10
-                rightPadding: 10
-                horizontalAlignment: Text.AlignHCenter
-                verticalAlignment: Text.AlignVCenter
+                Accessible.name: modelData.title
+                Accessible.description: modelData.help
+                Column {
+                    anchors.centerIn: parent
+                    width: parent.width - 20
+                    Text {
+                        width: parent.width
+                        text: entry.modelData.title
+                        textFormat: Text.PlainText
+                        color: entry.ink
+                        Behavior on color { ColorAnimation { duration: Theme.ms(150) } }
+                        font { pixelSize: picker.fontSize; weight: Font.Medium }
+                        fontSizeMode: Text.HorizontalFit
+                        horizontalAlignment: Text.AlignHCenter
+                    }
+                    Text {
+                        visible: picker.explains
+                        width: parent.width
+                        text: entry.modelData.help
+                        wrapMode: Text.Wrap
+                        color: entry.ink
+                        font.pixelSize: 11
+                        horizontalAlignment: Text.AlignHCenter
+                    }
+                }
                 TapHandler { onTapped: picker.scanModeSelected(modelData.mode) }
             }
         }

@@ -53,6 +53,7 @@ void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void
                 sensor_ = sensor;
                 install(std::move(**source));
             }
+            if (!result) recordsNext_ = false;
             if (changed) changed();
             if (done) done(result);
         });
@@ -73,21 +74,19 @@ void LiveSession::install(std::unique_ptr<ar::FrameSource> source) {
 void LiveSession::setShown(bool shown) {
     if (std::exchange(shown_, shown) == shown) return;
     next_.cancel();
+    if (!shown) recordsNext_ = false;
     if (!shown || !driver_) return;
     clock_ = monotonicTime() - driver_->time();
     schedule(0);
 }
 
 void LiveSession::recordTapped(std::function<void(const Result<void>&)> opened) {
-    if (ended_ && !controller_.isRecording()) {
-        use(Sensor(sensor_), [this, opened](const Result<void>& again) {
-            if (!again) recordsNext_ = false;
-            if (opened) opened(again);
-        });
-        recordsNext_ = opening_;
-        return;
-    }
-    controller_.recordTapped();
+    const bool waits = opening_ || controller_.controls().recordButtonBusy;
+    if (controller_.isRecording() || !(ended_ || waits || recordsNext_)) return controller_.recordTapped();
+    if (recordsNext_) recordsNext_ = false;
+    else if (ended_) use(Sensor(sensor_), std::move(opened)), recordsNext_ = opening_;
+    else recordsNext_ = true;
+    if (changed) changed();
 }
 
 void LiveSession::schedule(double seconds) {
@@ -108,14 +107,16 @@ void LiveSession::tick() {
     const auto step = driver_->step();
     if (step == SessionDriver::Step::Held) return schedule(0.002);
     if (step == SessionDriver::Step::Ended) {
-        ended_ = true, failed_ = !controller_.session->failure().empty();
+        ended_ = true, failed_ = !controller_.session->failure().empty(), recordsNext_ = false;
         if (controller_.isRecording()) controller_.toggleRecording(false);
         if (changed) changed();
         return schedule(lookingAgain);
     }
-    if (std::exchange(recordsNext_, false)) {
+    if (recordsNext_ && !controller_.controls().recordButtonBusy) {
+        recordsNext_ = false;
         controller_.recordTapped();
-        if (controller_.isRecording()) controller_.processFrame(controller_.session->currentFrame());   // the first one counts too
+        const ar::FramePtr first = controller_.session->currentFrame();
+        if (controller_.isRecording() && first->recorded) controller_.processFrame(first);   // it counts too
     }
     const double now = monotonicTime(), due = clock_ + driver_->time() + frameInterval;
     if (now > due + 0.1) clock_ += now - due;   // what was missed isn't made up for

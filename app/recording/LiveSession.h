@@ -49,8 +49,10 @@ public:
 
     /// A replay has come to its end and stands on its last frame. A recording was stopped then.
     bool hasEnded() const { return ended_; }
-    /// The record button. A replay that has ended begins again first; `opened` hears whether it could.
+    /// The record button. A replay that has ended begins again first; `opened` hears whether it could. While the sensor
+    /// still finds its way the recording waits for it, and a second tap takes it back.
     void recordTapped(std::function<void(const Result<void>&)> opened = {});
+    bool isRecordingNext() const { return recordsNext_; }
 
     /// For tests: no waiting between frames.
     void setKeepsPace(bool keepsPace) { keepsPace_ = keepsPace; }

@@ -133,7 +133,7 @@ Result<void> ViewController::setMergeWithScan(std::shared_ptr<Scan> scan) {
     }
     mergeWithScan_ = std::move(scan), initialWorldMap_ = map;
     renderer.setMergeMesh(mesh);
-    cancelExtendButtonHidden = !mergeWithScan_ || isRecording();
+    controls_.cancelExtendButtonHidden = !mergeWithScan_ || isRecording();
     view_.controlsChanged();
     return {};
 }
@@ -145,7 +145,7 @@ bool ViewController::isSynced() const {
 void ViewController::cancelExtendScan() {
     (void)setMergeWithScan(nullptr);
     renderer.setMergeCloud(nullptr);
-    toggleReferenceCloudButtonHidden = true;
+    controls_.toggleReferenceCloudButtonHidden = true;
     view_.controlsChanged();
 }
 
@@ -155,7 +155,7 @@ void ViewController::loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix
     reference->transform = second * first;
     later(0, [this, reference] {
         renderer.setMergeCloud(reference);
-        toggleReferenceCloudButtonHidden = false, referenceButtonTitle = "Hide Reference";
+        controls_.toggleReferenceCloudButtonHidden = false, controls_.referenceButtonTitle = "Hide Reference";
         view_.hideProgress();
         view_.controlsChanged();
     });
@@ -184,7 +184,7 @@ void ViewController::toggleReferenceCloud() {
     auto cloud = renderer.mergeCloud();
     if (!cloud) return;
     cloud->isHidden = !cloud->isHidden;
-    referenceButtonTitle = cloud->isHidden ? "Show Reference" : "Hide Reference";
+    controls_.referenceButtonTitle = cloud->isHidden ? "Show Reference" : "Hide Reference";
     view_.controlsChanged();
 }
 
@@ -212,12 +212,12 @@ void ViewController::toggleRecording(bool checkDisk) {
     } else {
         stopRecording();
     }
-    recordButtonEnabled = false;
-    later(1, [this] { recordButtonEnabled = true, view_.controlsChanged(); });
-    scanFullProgressHidden = true;
-    controlsEnabled = !isRecording();
-    pauseButtonHidden = !(isRecording() && mode_ == ScanMode::HighRes);
-    cancelExtendButtonHidden = !mergeWithScan_ || isRecording();
+    controls_.recordButtonEnabled = false;
+    later(1, [this] { controls_.recordButtonEnabled = true, view_.controlsChanged(); });
+    controls_.scanFullProgressHidden = true;
+    controls_.controlsEnabled = !isRecording();
+    controls_.pauseButtonHidden = !(isRecording() && mode_ == ScanMode::HighRes);
+    controls_.cancelExtendButtonHidden = !mergeWithScan_ || isRecording();
     view_.controlsChanged();
 }
 
@@ -243,7 +243,7 @@ bool ViewController::startRecording() {
     }
     if (currentScan->scanInfo) currentScan->scanInfo->captureMode = mode_;
     recordStartDate_ = std::chrono::steady_clock::now();
-    later(1.4, [this] { showCoverDotsMessage(); });
+    later(1.4, [this] { showFirstTip(); });
 
     recording_ = std::make_shared<Recording>();
     recording_->scan = currentScan;
@@ -290,7 +290,7 @@ void ViewController::stopRecording() {
 
 void ViewController::startSave() {
     saving_ = true;
-    view_.showProgress("Saving");
+    view_.showProgress(std::exchange(savingTitle_, "Saving"));
     saveQueue_.async([this, recording = recording_] {
         renderer.finish();
         renderer.setRecorder({});
@@ -351,10 +351,9 @@ void ViewController::sessionDidFail(const std::string& reason) {
     view_.showAlert("The AR session failed.", reason, {{"Restart Session", [this] { session->run(session->configuration(), {.resetSceneReconstruction = true}); }}, {"Cancel"}});
 }
 
-void ViewController::showCoverDotsMessage() {
+void ViewController::showFirstTip() {
     if (mode_ != ScanMode::LowRes || AppSettings::hasSeenCoverDotsMessage.get()) return;
-    AppSettings::hasSeenCoverDotsMessage.set(true);
-    view_.showBanner("Warning", "Move slowly and cover all the dots", 4.2);
+    if (view_.showTip("Move slowly until nothing is dark any more")) AppSettings::hasSeenCoverDotsMessage.set(true);
 }
 
 void ViewController::pauseTapped() {
@@ -411,29 +410,29 @@ void ViewController::tellIfNothingIsCaptured(const ar::Frame& frame) {
 
 void ViewController::updateScanFullProgress() {
     auto engine = renderer.ovFusion();
-    scanFullProgress = engine ? engine->voxelFillRatio() / (AppUI::isPhone() ? 0.42f : 0.975f) : 0;
-    if (scanFullProgress >= 0.5f && scanFullProgressHidden) {
-        scanFullProgressHidden = false;
+    controls_.scanFullProgress = engine ? engine->voxelFillRatio() / (AppUI::isPhone() ? 0.42f : 0.975f) : 0;
+    if (controls_.scanFullProgress >= 0.5f && controls_.scanFullProgressHidden) {
+        controls_.scanFullProgressHidden = false;
         char text[60];
-        std::snprintf(text, sizeof text, "Scan %.0f%% full", double(scanFullProgress) * 100);
+        std::snprintf(text, sizeof text, "Scan %.0f%% full", double(controls_.scanFullProgress) * 100);
         view_.showToast(text, 1.5);
         view_.controlsChanged();
-    } else if (scanFullProgress >= 0.975f) {
+    } else if (controls_.scanFullProgress >= 0.975f) {
+        savingTitle_ = "The scan is full. Saving";
         toggleRecording(true);
-        later(0.15, [this] { view_.showToast("Max Scan Size", 0.6); });
     }
 }
 
 void ViewController::updateTrackingStatus(const ar::Frame& frame) {
     tracking_ = frame.tracking;
     const bool normal = tracking_ == ar::Tracking::Normal;
-    status = normal ? defaultStatus : tracking_ == ar::Tracking::Relocalizing ? "Relocalizing" : tracking_ == ar::Tracking::Limited ? "Tracking limited" : "Bad Tracking";
+    controls_.status = normal ? "" : tracking_ == ar::Tracking::Relocalizing ? "Relocalizing" : tracking_ == ar::Tracking::Limited ? "Tracking limited" : "Bad Tracking";
     if (normal && isSynced()) {
         view_.showToast("Scan Synced", 0.6);
         if (auto mesh = renderer.mergeMesh()) mesh->isHidden = false;
         if (auto cloud = renderer.mergeCloud()) cloud->isHidden = false;
     }
-    if (!isRecording()) recordButtonBusy = !normal;
+    if (!isRecording()) controls_.recordButtonBusy = !normal;
     view_.controlsChanged();
 }
 

@@ -30,7 +30,9 @@ public:
     virtual void hideProgress() {}
     virtual void showToast(const std::string& /*text*/, double /*seconds*/) {}
     virtual void showBanner(const std::string& /*title*/, const std::string& /*text*/, double /*seconds*/) {}
-    /// Something that the properties of the controller tell has changed: its buttons, status or fill.
+    /// For who moves the sensor by hand. False when nobody does, and the tip keeps.
+    virtual bool showTip(const std::string& /*text*/) { return false; }
+    /// What the controller's `controls` tell has changed.
     virtual void controlsChanged() {}
     /// A finished scan. In the mode `normal` it is to be opened in the viewer; otherwise the library comes back, since
     /// the project that it was made for gets the scan in a moment.
@@ -51,15 +53,17 @@ public:
     FrameSaver frameSaver;
     std::unique_ptr<ar::Session> session;
 
-    // What the screen shows.
-    bool recordButtonEnabled = true;
-    bool recordButtonBusy = true;               ///< until tracking is good
-    bool pauseButtonHidden = true, cancelExtendButtonHidden = true, toggleReferenceCloudButtonHidden = true;
-    bool controlsEnabled = true;                ///< mode and voxel size may be chosen
-    std::string status, defaultStatus;
-    float scanFullProgress = 0;                 ///< of the fusion volume
-    bool scanFullProgressHidden = true;
-    std::string referenceButtonTitle = "Hide Reference";
+    struct Controls {
+        bool recordButtonEnabled = true;
+        bool recordButtonBusy = true;           ///< until tracking is good
+        bool pauseButtonHidden = true, cancelExtendButtonHidden = true, toggleReferenceCloudButtonHidden = true;
+        bool controlsEnabled = true;            ///< mode and voxel size may be chosen
+        std::string status;
+        float scanFullProgress = 0;             ///< of the fusion volume
+        bool scanFullProgressHidden = true;
+        std::string referenceButtonTitle = "Hide Reference";
+    };
+    const Controls& controls() const { return controls_; }   ///< what the screen shows
 
     std::shared_ptr<Scan> currentScan;          ///< of the last recording
     std::filesystem::path currentProject;       ///< its folder; empty without one
@@ -94,7 +98,7 @@ public:
 
     bool isRecording() const { return renderer.recordingState == Renderer::RecordingState::recording; }
     bool isSaving() const { return saving_; }
-    void recordTapped() { if (recordButtonEnabled && !recordButtonBusy) toggleRecording(true); }
+    void recordTapped() { if (controls_.recordButtonEnabled && !controls_.recordButtonBusy) toggleRecording(true); }
     void pauseTapped();
     bool isPaused() const { return isRecording() && renderer.isPaused; }
     void resetTapped();
@@ -126,12 +130,13 @@ private:
     void updateScanFullProgress();
     void tellIfNothingIsCaptured(const ar::Frame& frame);
     void updateTrackingStatus(const ar::Frame& frame);
-    void showCoverDotsMessage();
+    void showFirstTip();
     ar::Session::Configuration sessionConfiguration(bool recording) const;
     /// Runs `work` on the main thread, unless the controller is gone by then.
     void later(double seconds, std::function<void()> work);
 
     CaptureView& view_;
+    Controls controls_;
     ScanMode mode_ = ScanMode::LowRes;
     LowResVizMode lowResVizMode_ = LowResVizMode::transparentWireframe;
     std::shared_ptr<Scan> mergeWithScan_;
@@ -142,7 +147,7 @@ private:
     ar::Tracking tracking_ = ar::Tracking::NotAvailable;
     bool saving_ = false, hasLookedForSurface_ = false;
     std::shared_ptr<Recording> recording_;   ///< until it is saved or left for later
-    std::string unsavedReason_;
+    std::string savingTitle_ = "Saving", unsavedReason_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     SerialQueue saveQueue_;   ///< ends first
 };

@@ -41,7 +41,7 @@ void Recording::takeOverEarlier() {
         takeSnapshot(earlier->url, files);
         fs::rename(files, held);
         if (auto same = Scan::init(held)) earlier = same;
-    } catch (const fs::filesystem_error& error) {   // then it is read at the save
+    } catch (const std::exception& error) {   // then it is read at the save
         logFormat("[capture] the earlier scan isn't held: %s", error.what());
     }
 }

@@ -138,11 +138,18 @@ Result<void> writeFrames(const Recording& recording, NewScan& made) {
     for (const CameraFrame& frame : made.earlierFrames)
         for (const auto& [kind, extension] : {std::pair{"depth", "png"}, {"frame", "jpg"}, {"conf", "png"}}) {
             const fs::path from = recording.earlier->url / frameFileName(kind, frame.frame_index, extension);
+            const fs::path to = folder / frameFileName(kind, frame.frame_index + shift, extension);
             std::error_code error;
             if (!fs::exists(from, error)) continue;   // not every frame has all three
-            fs::copy_file(from, folder / frameFileName(kind, frame.frame_index + shift, extension), fs::copy_options::overwrite_existing, error);
-            if (error == std::errc::no_space_on_device) return Failure{unwritten(folder, error.message())};
-            if (error && lost.empty()) lost = "\"" + from.string() + "\" can't be copied: " + error.message();
+            try {
+                fs::remove(to);   // of an earlier try
+                copyFile(from, to);
+            } catch (const fs::filesystem_error& failed) {
+                if (failed.code() == std::errc::no_space_on_device) return Failure{unwritten(folder, failed.code().message())};
+                if (lost.empty()) lost = "\"" + from.string() + "\" can't be copied: " + failed.code().message();
+            } catch (const std::exception& failed) {
+                if (lost.empty()) lost = failed.what();
+            }
         }
     if (!lost.empty()) made.notice = "Some frames of the earlier scan are missing: " + lost;
     return saveCameraFrames(folder, transformCameraFrames(made.earlierFrames, made.meshFromSession), shift);

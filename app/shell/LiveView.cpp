@@ -20,8 +20,10 @@ constexpr double reach = 90;                     // points that two fingers move
 
 void LiveScreen::ask(const std::string& title, const std::string& message, const std::vector<capture::AlertAction>& actions) {
     QList<::Action> buttons;
-    for (const auto& action : actions)
-        buttons << ::Action{.text = text(action.title), .run = action.chosen, .role = action.destructive ? ::Action::Destructive : action.title == "Cancel" ? ::Action::Cancel : ::Action::Default};
+    for (const auto& action : actions) {
+        const bool cancels = action.title == "Cancel" || action.title == "Later";
+        buttons << ::Action{.text = text(action.title), .run = action.chosen, .role = action.destructive ? ::Action::Destructive : cancels ? ::Action::Cancel : ::Action::Default};
+    }
     // "Cancel" stands first, as in all questions.
     std::stable_partition(buttons.begin(), buttons.end(), [](const ::Action& action) { return action.role == ::Action::Cancel; });
     Shell::get().alert(text(title), text(message), buttons);
@@ -127,7 +129,7 @@ void LiveView::look(QPointF moved) {
     if (!screen_) return;
     const double focal = focalLength * picture().height();
     steering().look(float(moved.x() / focal), float(moved.y() / focal));
-    Q_EMIT steered();
+    Q_EMIT steered(Look);
 }
 
 void LiveView::mousePressEvent(QMouseEvent* event) {
@@ -143,7 +145,7 @@ void LiveView::wheelEvent(QWheelEvent* event) {
     if (!screen_) return;
     const double notches = event->pixelDelta().isNull() ? event->angleDelta().y() / 120. : event->pixelDelta().y() / 50.;
     steering().step(float(0.06 * notches));
-    Q_EMIT steered();
+    Q_EMIT steered(Lift);
 }
 
 void LiveView::touchEvent(QTouchEvent* event) {
@@ -164,7 +166,7 @@ void LiveView::touchEvent(QTouchEvent* event) {
     } else {   // the further from where they came down, the faster; apart means ahead
         const QPointF moved = (middle - began_) / reach;
         steering().walk({float(-moved.x()), float(moved.y()), float((spread - spread_) / reach)});
-        Q_EMIT steered();
+        Q_EMIT steered(Walk);
     }
 }
 
@@ -182,7 +184,7 @@ void LiveView::key(QKeyEvent* event, bool down) {
     for (const Way& way : ways)
         if (keys_.contains(way.key) || (way.other && keys_.contains(way.other))) wish += way.way;
     steering().walk(wish);
-    if (down) Q_EMIT steered();
+    if (down) Q_EMIT steered(pressed == Qt::Key_Q || pressed == Qt::Key_E ? Lift : Walk);
 }
 
 void LiveView::letGo() {

@@ -43,6 +43,8 @@ class LiveView : public QQuickItem {
     Q_PROPERTY(bool hasPicture READ hasPicture NOTIFY pictureChanged)
     Q_PROPERTY(double picturesPerSecond READ picturesPerSecond NOTIFY rateChanged)      ///< new ones, of the last second
 public:
+    enum Gesture { Look = 1, Walk = 2, Lift = 4 };
+    Q_ENUM(Gesture)
     explicit LiveView(QQuickItem* parent = nullptr);
     ~LiveView() override;
 
@@ -61,7 +63,7 @@ Q_SIGNALS:
     void rateChanged();
     void doubleTapped();
     void pictureShown(double time);   ///< of a frame of that time on the session's clock
-    void steered();   ///< the first touch of a key, mouse or finger, and each one after
+    void steered(LiveView::Gesture gesture);   ///< with each touch of a key, mouse or finger
 
 protected:
     QSGNode* updatePaintNode(QSGNode* old, UpdatePaintNodeData*) override;

@@ -92,11 +92,6 @@ MeshViewController::MeshViewController(std::shared_ptr<Scan> scan, bool isFirstO
     : currentScan_(std::move(scan)), isFirstOpenForScan_(isFirstOpenForScan) {
     sceneView.setCameraController(std::make_shared<DefaultCameraController>());
     AppSettings::showBoundingBox.set(false);  // every opening starts without the box
-    // A scan without a title gets one that can be seen.
-    if (auto& info = currentScan_->scanInfo; info && !info->title) {
-        info->title = "Untitled Scan";
-        save();
-    }
     connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_ && !tool()) show(model_); });   // a tool may hold its node
     connect(&Shell::get(), &Shell::settingsChanged, this, [this] {   // perhaps other units
         if (boxVisuals_) boxVisuals_->dimensionOverlay->updateLabels();
@@ -262,8 +257,7 @@ void MeshViewController::show(std::shared_ptr<Model> model) {
 // --- display modes ---
 
 QString MeshViewController::title() const {
-    const auto& info = currentScan_->scanInfo;
-    return info && info->title ? text(*info->title) : "Untitled Scan";
+    return text(currentScan_->shownName());
 }
 
 QString MeshViewController::scanInfoText() const {

@@ -61,7 +61,7 @@ TEST_F(Live, PausesUnderOtherScreensAndGoesOnThere) {
     live->setShown(true);
     runTo(paused + 2.5);   // until the place is mapped
     EXPECT_TRUE(controller->isRecording());
-    MainQueue::shared().runUntil([&] { return controller->recordButtonEnabled; });
+    MainQueue::shared().runUntil([&] { return controller->controls().recordButtonEnabled; });
     controller->recordTapped();
     MainQueue::shared().runUntil([&] { return view.saved != nullptr; });
     const auto map = ar::readWorldMap(view.saved->url / "world_map.arkit");

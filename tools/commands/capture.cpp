@@ -51,6 +51,7 @@ public:
         else if (title == "Low Disk Space") refusal = line + ". --anyway records all the same";
         else if (actions.size() < 2) notice = line;   // `saveUntilDone` tells why a scan isn't saved
     }
+    void showProgress(const std::string& title) override { if (title.starts_with("The scan is full")) say(title); }
     void showBanner(const std::string&, const std::string& text, double) override { say(text); }
     void showToast(const std::string& text, double) override { say(oneLine(text)); }
     void scanSaved(const std::shared_ptr<Scan>& scan) override { saved = scan; }

@@ -86,7 +86,7 @@ TEST_F(CaptureScreenTest, ATableIsScannedAndLaterExtended) {
     click("close");
     EXPECT_EQ(Shell::get().top(), screen);
     click("scans");
-    click("scan-" + QString::fromStdString(*first->scanInfo->title));
+    click("scan-" + QString::fromStdString(first->shownName()));
     viewer = dynamic_cast<MeshViewController*>(Shell::get().top());
     ASSERT_TRUE(viewer);
     screen->useSensor({.scene = "room"});
@@ -100,6 +100,43 @@ TEST_F(CaptureScreenTest, ATableIsScannedAndLaterExtended) {
     EXPECT_GT(viewer->currentScan()->scanInfo->numImages, images);
     EXPECT_LT(error(*viewer->currentScan(), "table"), 0.005f);
     EXPECT_FALSE(screen->extending());
+}
+
+TEST_F(CaptureScreenTest, HintsStayUntilTheyHaveHelped) {
+    Preferences::standard().remove("hasOpenedAppKey");
+    open({.scene = "table"});
+    EXPECT_TRUE(has("coaching-walk"));
+    drag(at("live", 0.5, 0.3), at("live", 0.6, 0.3));
+    EXPECT_FALSE(has("coaching-look around"));
+    press(Qt::Key_W);
+    EXPECT_FALSE(has("coaching-walk"));
+    EXPECT_TRUE(has("coaching-down and up"));
+    EXPECT_FALSE(Preferences::standard().value("hasOpenedAppKey"));
+    click("record");
+    EXPECT_FALSE(has("coaching"));
+    EXPECT_TRUE(Preferences::standard().value("hasOpenedAppKey"));
+}
+
+TEST_F(CaptureScreenTest, ARecordingWaitsForTheSensorAndForWhoPausesIt) {
+    Shell::get().push(screen = new CaptureScreen({.scene = "table"}));
+    screen->live().setKeepsPace(false);
+    screen->scanModeSelected(int(ScanMode::HighRes));
+    screen->recordTapped();   // in the first moment
+    EXPECT_TRUE(screen->recordWaits());
+    EXPECT_FALSE(screen->recording());
+    waitFor([&] { return screen->recording(); });
+    EXPECT_FALSE(screen->recordWaits());
+    frames(60);
+    click("pause");
+    EXPECT_EQ(text("status"), "Paused");
+    const int64_t kept = screen->controller().frameSaver.currentFrameIndex;
+    EXPECT_GT(kept, 0);
+    frames(60);
+    EXPECT_EQ(screen->controller().frameSaver.currentFrameIndex, kept);
+    click("pause");
+    EXPECT_FALSE(has("status"));
+    frames(60);
+    EXPECT_GT(screen->controller().frameSaver.currentFrameIndex, kept);
 }
 
 TEST_F(CaptureScreenTest, AReplayThatHasEndedBeginsAgainForExtending) {
