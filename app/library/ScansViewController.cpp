@@ -102,7 +102,7 @@ void ScansViewController::toggleFavorite(const QString& id) {
 
 void ScansViewController::rename(const QString& id) {
     if (ScanPtr scan = scanAt(id))
-        renameScan(scan, scan->scanInfo ? text(scan->scanInfo->title.value_or("")) : "", this, [this, scan] { refresh(scan); });
+        renameScan(scan, this, [this, scan] { refresh(scan); });
 }
 
 void ScansViewController::editNotes(const QString& id) {

@@ -49,9 +49,10 @@ void Overlay::addSurface(view3d::Frame& picture, const ar::Frame& frame, Look lo
             for (uint32_t corner : anchor->faces) faces.push_back(first + corner);
         }
         surface_ = faces.empty() ? nullptr : view3d::wireGeometry(positions, faces);
+        hull_ = std::make_shared<view3d::Geometry>(view3d::GeometryData{.positions = std::move(positions), .normals = {}, .colors = {}, .texcoords = {}, .indices = std::move(faces)});
     }
     if (!surface_) return;
-    picture.items.push_back(window(surface_, Eigen::Matrix4f::Identity()));
+    picture.items.push_back(window(hull_, Eigen::Matrix4f::Identity()));
     picture.items.push_back(lines(surface_, Eigen::Matrix4f::Identity(), look));
 }
 

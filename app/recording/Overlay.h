@@ -30,7 +30,7 @@ public:
 
 private:
     std::vector<std::shared_ptr<const MeshAnchor>> anchors_;
-    view3d::GeometryPtr surface_;
+    view3d::GeometryPtr surface_, hull_;
     struct Part {
         uint64_t changes = 0;
         view3d::GeometryPtr points;

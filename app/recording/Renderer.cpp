@@ -81,13 +81,15 @@ void Renderer::allocateParticlesBuffer() {
 
 void Renderer::update(const ar::FramePtr& frame) {
     if (!frame) return;
-    if (isRendering_.exchange(true)) {
-        if (frame->recorded) set(missed_, frame);
-        return;
-    }
-    drawingQueue_.async([this, frame] {
-        draw(frame);
-        isRendering_ = false;
+    std::lock_guard lock(mutex_);
+    const ar::FramePtr waiting = std::exchange(next_, frame);
+    if (waiting && waiting != frame && waiting->recorded) missed_ = waiting;
+    if (waiting) return;
+    drawingQueue_.async([this] {
+        std::unique_lock taking(mutex_);
+        const ar::FramePtr newest = std::exchange(next_, nullptr);
+        taking.unlock();
+        draw(newest);
     });
 }
 

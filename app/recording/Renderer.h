@@ -85,7 +85,7 @@ public:
     };
     void setViewer(Viewer viewer) { set(viewer_, std::make_shared<Viewer>(std::move(viewer))); }
 
-    /// One refresh of the view. Does nothing while the last one is still being drawn.
+    /// One refresh of the view. While the last one is still being drawn the newest frame waits.
     void update(const ar::FramePtr& frame);
     /// Returns when nothing is being drawn or fused.
     void finish();
@@ -114,7 +114,8 @@ private:
     void accumulatePoints(PointRing& ring, const ar::Frame& frame);
 
     mutable std::mutex mutex_;
-    ar::FramePtr missed_;   ///< of a replay: it came while another was being drawn, and must be taken all the same
+    ar::FramePtr next_;     ///< waits for the drawing queue
+    ar::FramePtr missed_;   ///< of a replay: a newer one took its place there, and it must be taken all the same
     std::shared_ptr<IFusion> fusion_;
     std::shared_ptr<Reference> mergeMesh_, mergeCloud_;
     std::shared_ptr<Viewer> viewer_;
@@ -122,7 +123,7 @@ private:
     Saliency saliency_;
     std::atomic<int> confidenceThreshold_ = 2, depthMaskMode_ = 0;
     std::atomic<float> maxDepth_ = 2;
-    std::atomic<bool> isRendering_ = false, isRunningSaliency_ = false, hasPosted_ = false;
+    std::atomic<bool> isRunningSaliency_ = false, hasPosted_ = false;
     std::atomic<size_t> frameIndex_ = 0, integrated_ = 0;
     double lastIntegrationTime_ = -1e9, integrationIntervalMs_ = 0;
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
 #include <utility>
 
 namespace {
@@ -54,14 +55,24 @@ void LiveView::setScreen(LiveScreen* screen) {
 
 void LiveView::watch() {
     watching_ = std::make_shared<bool>(true);
-    auto waiting = std::make_shared<std::atomic<bool>>(false);   // no more than one picture is on its way
-    screen_->setViewer({[=](const ar::Frame&) { return !*waiting; }, [=, this, watching = watching_](view3d::Picture picture, const ar::Frame& frame) {
-        *waiting = true;
+    struct Newest {
+        std::mutex mutex;
+        QImage image;
+        double time = 0;
+    };
+    const auto newest = std::make_shared<Newest>();   // waits for the main thread
+    screen_->setViewer({[](const ar::Frame&) { return true; }, [=, this, watching = watching_](view3d::Picture picture, const ar::Frame& frame) {
         auto* bytes = new std::vector<uint8_t>(std::move(picture.bgra));
         QImage image(bytes->data(), picture.width, picture.height, QImage::Format_RGB32, [](void* owned) { delete static_cast<std::vector<uint8_t>*>(owned); }, bytes);
-        MainQueue::shared().post([=, this, time = frame.time] {
-            *waiting = false;
-            if (*watching) show(image, time);
+        std::lock_guard lock(newest->mutex);
+        newest->time = frame.time;
+        if (!std::exchange(newest->image, std::move(image)).isNull()) return;
+        MainQueue::shared().post([=, this] {
+            std::unique_lock taking(newest->mutex);
+            QImage taken = std::exchange(newest->image, QImage());
+            const double time = newest->time;
+            taking.unlock();
+            if (*watching) show(std::move(taken), time);
         });
     }});
 }

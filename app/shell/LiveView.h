@@ -8,7 +8,6 @@
 #include <QQuickItem>
 #include <QSet>
 
-#include <atomic>
 
 /// A screen with a live picture.
 class LiveScreen : public Screen {

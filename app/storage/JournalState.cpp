@@ -1,5 +1,7 @@
 #include "app/storage/JournalState.h"
 
+#include "core/base/OutputFile.h"
+
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -16,8 +18,12 @@ JournalState journalState(const std::filesystem::path& scanFolder) {
 }
 
 void removeJournal(const std::filesystem::path& scanFolder) {
-    // The first step counts: what a kill may leave after it is only litter.
     std::error_code ignored;
+    try {   // in one step; what a kill leaves goes with the next look at the scan
+        const TemporaryFolder bin(scanFolder);
+        return std::filesystem::rename(scanFolder / journalFolder, bin.path() / "done");
+    } catch (const std::exception&) {   // perhaps a full disk
+    }
     std::filesystem::remove(journalFile(scanFolder), ignored);
     std::filesystem::remove_all(scanFolder / journalFolder, ignored);
 }

@@ -344,10 +344,6 @@ static void presentTools(MeshViewController& viewer, bool measuring) {
 void MeshViewController::moreActionsTapped() { presentTools(*this, false); }
 void MeshViewController::measureTapped() { presentTools(*this, true); }
 
-void MeshViewController::save() {
-    if (auto saved = currentScan_->saveScanInfo(); !saved) Shell::get().showBanner(text(saved.reason()));
-}
-
 // --- tools ---
 
 void MeshViewController::gesture(const Gesture& gesture) {

@@ -135,7 +135,6 @@ private:
     void placeOverlays();
     bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
     void updateBoundingBox();
-    void save();
 
     std::shared_ptr<Scan> currentScan_;
     std::shared_ptr<Model> model_;            ///< what is shown, until `version_` of its file changes

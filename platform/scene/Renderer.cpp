@@ -470,7 +470,10 @@ void Gl::drawItem(const Frame& frame, const DrawItem& item, bool occlusion) {
     glDepthMask(m.writesDepth);
     (m.doubleSided ? glDisable : glEnable)(GL_CULL_FACE);
     glPolygonMode(GL_FRONT_AND_BACK, m.lines ? GL_LINE : GL_FILL);
+    const GLboolean seen = m.shader != Shader::Surface || (m.color.alpha > 0 && item.opacity > 0);   // else it only hides what lies behind
+    glColorMask(seen, seen, seen, seen);
     drawElements(b, *geometry);
+    glColorMask(true, true, true, true);
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
 }
 

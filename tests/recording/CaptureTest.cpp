@@ -83,6 +83,15 @@ protected:
     void settle() { MainQueue::shared().runUntil([&] { return !controller->isSaving(); }); }
     /// Records until the source ends, and saves.
     void record() { SessionDriver(*controller, {.checksDisk = false}).run([] { return true; }); }
+    /// Where the scan's floor lies, metres.
+    static float lowest(const Scan& scan) {
+        SimpleObjMesh mesh;
+        if (!simple_obj_load((scan.url / "export.obj").c_str(), mesh) || !mesh.numFaces()) return INFINITY;
+        std::vector<float> heights;
+        for (size_t i = 1; i < mesh.positions.size(); i += 3) heights.push_back(mesh.positions[i]);
+        std::sort(heights.begin(), heights.end());
+        return heights[heights.size() / 50];
+    }
     /// How far `part` of the scan's mesh are from the true surface at most, metres.
     static float error(const Scan& scan, float part = 0.5f) {
         auto map = ar::readWorldMap(scan.url / "world_map.arkit");
@@ -141,9 +150,12 @@ TEST_F(Capture, LowResScanIsTrueAndCanBeExtended) {
     EXPECT_TRUE(first->thumbnailURL());
     EXPECT_EQ(first->scanInfo->captureMode, ScanMode::LowRes);
 
+    AppSettings::autoCalcOBBForSmallModels.set(false);   // as for one too large to be oriented
     open(ar::simulatedSource(walk("room", 6, 1)), ScanMode::LowRes, first);
     record();
+    AppSettings::autoCalcOBBForSmallModels.set(true);
     ASSERT_TRUE(screen.saved);
+    EXPECT_NEAR(lowest(*screen.saved), 0, 0.03f);   // it stands on the ground all the same
     EXPECT_TRUE(screen.heard("Scan Synced"));
     EXPECT_LT(error(*screen.saved), 0.005f);
     EXPECT_GT(screen.saved->scanInfo->numFaces, first->scanInfo->numFaces);

@@ -11,7 +11,7 @@
 
 static void navigationTitleTapped(Viewer& viewer) {
     logEvent("edit_scan_title");
-    renameScan(viewer.currentScan(), viewer.title(), &viewer, [&viewer] { Q_EMIT viewer.changed(); });
+    renameScan(viewer.currentScan(), &viewer, [&viewer] { Q_EMIT viewer.changed(); });
 }
 
 /// Looks for a barcode with the camera, whose text becomes the scan's code.
