@@ -6,12 +6,14 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/DepthImages.h"
+#include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
 #include "platform/queues/MainQueue.h"
 
 #include <cmath>
 #include <cstring>
 #include <fcntl.h>
+#include <stdexcept>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -57,14 +59,35 @@ json header(const Recording& recording) {
             {"depthOffset", int(recording.reading.offset)}, {"depthThroughCentres", recording.reading.throughCentres}};
 }
 
+// A journal may come from elsewhere, so what it tells is checked. These throw for what no recording has.
+
+template <class Enum>
+Enum known(const json& header, const char* key, Enum last) {
+    const int value = header.at(key);
+    if (value < 0 || value > int(last)) throw std::out_of_range(key);
+    return Enum(value);
+}
+
+void checkCamera(const Eigen::Matrix4f& worldFromCamera, const Eigen::Matrix3f& intrinsics, ImageSize picture) {
+    const bool fits = picture.width > 0 && picture.height > 0 && uint64_t(picture.width) * uint64_t(picture.height) <= limits::photographPixels;
+    if (!fits || !isRigid(worldFromCamera) || !lensFlaw(intrinsics, picture).empty()) throw std::out_of_range("camera");
+}
+
+/// That a lens was made for, since it looks through its middle.
+ImageSize pictureOf(const Eigen::Matrix3f& intrinsics) {
+    const auto side = [](float middle) { return int(std::lround(std::clamp(2 * middle, 0.f, 65536.f))); };
+    return {side(intrinsics(0, 2)), side(intrinsics(1, 2))};
+}
+
 /// False when the earlier scan can't be opened any more. `folder` is the journal's.
 bool read(const json& header, const fs::path& folder, Recording& recording) {
-    recording.mode = ScanMode(header.at("mode").get<int>());
+    recording.mode = known(header, "mode", ScanMode::TrueDepth);
     recording.voxelSize = header.at("voxelSize").get<float>();
-    recording.mask = DepthMaskMode(header.at("mask").get<int>());
-    recording.purpose = AppCaptureMode(header.at("purpose").get<int>());
+    if (!(recording.voxelSize >= 0.001f && recording.voxelSize <= 0.1f)) throw std::out_of_range("voxelSize");
+    recording.mask = known(header, "mask", DepthMaskModeSegmentation);
+    recording.purpose = known(header, "purpose", AppCaptureMode::captureNewProjectScan);
     recording.project = header.at("project").get<std::string>();
-    recording.reading = {ar::SimulatedSensor::Offset(header.at("depthOffset").get<int>()), header.at("depthThroughCentres").get<bool>()};
+    recording.reading = {known(header, "depthOffset", ar::SimulatedSensor::Offset::Fading), header.at("depthThroughCentres").get<bool>()};
     const std::string earlier = header.at("earlier");
     if (earlier.empty()) return true;
     const fs::path besideThis = folder.parent_path().parent_path() / fs::path(earlier).filename();   // both were moved
@@ -79,7 +102,7 @@ bool read(const json& header, const fs::path& folder, Recording& recording) {
 Journal::Journal(const Recording& recording) : folder_(recording.scan->url / journalFolder) {
     std::error_code error;
     fs::create_directory(folder_, error);
-    file_ = ::open(journalFile(recording.scan->url).c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    file_ = ::open(journalFile(recording.scan->url).c_str(), O_RDWR | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
     if (file_ < 0) logFormat("[capture] no journal: %s", std::strerror(errno));
     else lockJournal(file_);
     write(json{{"recording", header(recording)}}.dump());
@@ -126,7 +149,7 @@ Result<void> Journal::add(const Depth& depth) {
 
 void Journal::add(std::span<const ParticleUniforms> points) {
     if (file_ < 0) return;
-    if (points_ < 0) points_ = ::open((folder_ / "points").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+    if (points_ < 0) points_ = ::open((folder_ / "points").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0666);
     std::vector<StoredPoint> records;
     for (const ParticleUniforms& point : points) records.push_back(stored(point));
     const size_t size = records.size() * sizeof(StoredPoint);
@@ -140,7 +163,7 @@ void Journal::add(std::span<const ParticleUniforms> points) {
 
 Result<std::shared_ptr<Journal>> Journal::takeOver(const fs::path& scanFolder) {
     std::shared_ptr<Journal> journal(new Journal(scanFolder / journalFolder));
-    journal->file_ = ::open(journalFile(scanFolder).c_str(), O_RDWR | O_CLOEXEC);
+    journal->file_ = ::open(journalFile(scanFolder).c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (journal->file_ < 0) return Failure{"The recording in \"" + scanFolder.string() + "\" can't be read: " + std::strerror(errno)};
     if (!lockJournal(journal->file_)) return Failure{"This scan is still being recorded or saved"};
     return journal;
@@ -161,15 +184,19 @@ Result<Journal::Content> Journal::read() const {
                 content.earlierIsGone = !capture::read(line->at("recording"), folder_, content.recording);
                 begun = true;
             } else if (line->contains("frame")) {
-                content.recording.frames.push_back(cameraFrameFromJson(line->at("frame")));
+                const CameraFrame frame = cameraFrameFromJson(line->at("frame"));
+                checkCamera(frame.cameraPoseARFrame, frame.intrinsics, pictureOf(frame.intrinsics));
+                content.recording.frames.push_back(frame);
             } else if (line->contains("worldMap")) {
                 const json& map = line->at("worldMap");
                 content.recording.worldMap = {map.at("place"), matrix<Eigen::Matrix4f>(map, "placeFromWorld", matrix4FromArray)};
             } else if (line->contains("depth")) {
                 const json& depth = line->at("depth");
                 const fs::path name = fs::path(depth.at("file").get<std::string>()).filename();
-                content.depths.push_back({folder_ / name, {{}, matrix<Eigen::Matrix4f>(depth, "worldFromCamera", matrix4FromArray),
-                                          matrix<Eigen::Matrix3f>(depth, "intrinsics", matrix3FromArray), {depth.at("width"), depth.at("height")}}});
+                const Depth seen{{}, matrix<Eigen::Matrix4f>(depth, "worldFromCamera", matrix4FromArray),
+                                 matrix<Eigen::Matrix3f>(depth, "intrinsics", matrix3FromArray), {depth.at("width"), depth.at("height")}};
+                checkCamera(seen.worldFromCamera, seen.intrinsics, seen.image);
+                content.depths.push_back({folder_ / name, seen});
             }
         } catch (const std::exception&) {   // a power cut may leave anything
             logFormat("[capture] a line of the journal in \"%s\" is damaged", folder_.c_str());

@@ -39,6 +39,7 @@ struct Recording {
     std::vector<CameraFrame> frames;                 ///< those whose images are written, in coordinates of the session
     bool framesLost = false;                         ///< images of some couldn't be written
     std::shared_ptr<Journal> journal;                ///< null without a folder to write into
+    bool keepsFolder = false;                        ///< though nothing was recorded: it holds pictures or a model
 
     // Joins at the stop, by mode. What the save has put into the file `mesh` describes is let go.
     std::shared_ptr<ar::SceneReconstruction> surface;

@@ -40,8 +40,17 @@ bool isPicture(const fs::path& path) {
     return false;
 }
 
-/// Takes away what a broken save has left, and frames that didn't reach the disk.
-void clear(Recording& recording) {
+/// Whether a scan has anything that a user would miss. It may come from elsewhere, with the journal of another.
+bool holdsSomething(const fs::path& folder) {
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+        const fs::path name = entry.path().filename();
+        for (const char* ending : {".jpg", ".png", ".obj", ".ply", ".mp4"}) if (name.extension() == ending && name != "thumb_00000.jpg") return true;
+    }
+    return false;
+}
+
+/// Moves what a broken save has left to `aside`, and leaves out frames that didn't reach the disk.
+void clear(Recording& recording, const fs::path& aside) {
     const fs::path& folder = recording.scan->url;
     std::set<std::string> wanted{"info.json", "thumb_00000.jpg"};
     std::erase_if(recording.frames, [&](const CameraFrame& frame) {
@@ -52,11 +61,17 @@ void clear(Recording& recording) {
         }
         return !any;
     });
+    std::vector<fs::path> others;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder))
+        if (const std::string name = entry.path().filename(); name[0] != '.' && !wanted.contains(name)) others.push_back(entry.path());
+    for (const fs::path& path : others) fs::rename(path, aside / path.filename());
+}
+
+void bringBack(const fs::path& aside, const fs::path& folder) {
     std::error_code error;
     std::vector<fs::path> others;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (const std::string name = entry->path().filename(); name[0] != '.' && !wanted.contains(name)) others.push_back(entry->path());
-    for (const fs::path& path : others) fs::remove_all(path, error);
+    for (fs::directory_iterator entry(aside, error), end; !error && entry != end; entry.increment(error)) others.push_back(entry->path());
+    for (const fs::path& path : others) fs::rename(path, folder / path.filename(), error);
 }
 
 /// Gives the depth images to `use` in order; they are read on all cores. Fails when there are some, but none can be read.
@@ -126,7 +141,14 @@ Result<SavedRecording> finishRecording(const fs::path& folder, const Job& job) t
     recording.scan = Scan::init(folder);
     recording.journal = *journal;
     if (!recording.scan) return Failure{"\"" + folder.string() + "\" can't be read"};
-    clear(recording);
+    recording.keepsFolder = holdsSomething(folder);
+    const TemporaryFolder aside(folder);
+    struct Undo {
+        const fs::path &aside, &folder;
+        bool needed = true;
+        ~Undo() { if (needed) bringBack(aside, folder); }
+    } undo{aside.path(), folder};
+    clear(recording, aside.path());
 
     Result<void> made;
     if (recording.frames.empty()) {
@@ -141,6 +163,7 @@ Result<SavedRecording> finishRecording(const fs::path& folder, const Job& job) t
     }
     if (!made) return Failure{made.reason() == "Cancelled" ? made.reason() : "The recording in \"" + folder.string() + "\" can't be finished: " + made.reason()};
     auto saved = saveRecording(recording);
+    undo.needed = !saved || !saved->scan;
     if (saved && saved->scan && content->earlierIsGone) saved->notice = "The new part is saved by itself: the earlier scan is gone";
     if (saved) job.report(1);
     return saved;

@@ -234,6 +234,7 @@ void closeJournal(Recording& recording, const fs::path& folder) {
 
 /// The folder goes, with everything in it.
 SavedRecording discard(Recording& recording, const std::string& notice) {
+    if (recording.keepsFolder) throw std::runtime_error("Nothing can be made of this recording. Its folder stays as it is");
     logLine("Scan was empty, removing");
     closeJournal(recording, recording.scan->url);
     if (auto removed = recording.scan->remove(); !removed) logLine("[capture] " + removed.reason());

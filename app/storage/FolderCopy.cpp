@@ -16,8 +16,9 @@ namespace fs = std::filesystem;
 
 /// One within the folder leads to the same file of the copy. Others are copied as they are: nobody follows them.
 static void copyLink(const fs::path& from, const fs::path& name, const fs::path& to) {
-    const fs::path target = inside(from, name) ? fs::canonical(from / name).lexically_relative(fs::canonical((from / name).parent_path())) : fs::read_symlink(from / name);
-    fs::create_symlink(target, to / name);
+    const fs::path link = from / name;
+    const bool within = bool(inside(from, name));
+    fs::create_symlink(within ? fs::canonical(link).lexically_relative(fs::canonical(link.parent_path())) : fs::read_symlink(link), to / name);
 }
 
 void copyFolder(const fs::path& from, const fs::path& to, bool byLinks, const Job& job) {

@@ -1,5 +1,6 @@
 #include "app/storage/JournalState.h"
 
+#include "core/base/Fence.h"
 #include "core/base/OutputFile.h"
 
 #include <cerrno>
@@ -12,8 +13,10 @@ std::filesystem::path journalFile(const std::filesystem::path& scanFolder) { ret
 JournalState journalState(const std::filesystem::path& scanFolder) {
     const int file = ::open(journalFile(scanFolder).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (file < 0) return JournalState::None;
-    const bool free = lockJournal(file);
+    const bool own = bool(inside(scanFolder, journalFile({})));   // a scan from elsewhere may show another's
+    const bool free = own && lockJournal(file);
     ::close(file);
+    if (!own) return JournalState::None;
     return free ? JournalState::Left : JournalState::InUse;
 }
 

@@ -21,6 +21,7 @@ struct ScanRun::Lock {
     explicit Lock(const fs::path& folder) : path(folder / ".processing") {
         for (;;) {
             file = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0644);
+            if (file < 0 && errno == ELOOP && ::unlink(path.c_str()) == 0) continue;   // a link is nobody's lock
             if (file < 0) return;
             if (flock(file, LOCK_EX | LOCK_NB) != 0) {
                 busy = errno == EWOULDBLOCK;

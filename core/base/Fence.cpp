@@ -90,7 +90,8 @@ Result<void> staysInFence(const fs::path& path, int file) {
 Result<fs::path> inside(const fs::path& folder, const fs::path& name, LastPart last) {
     fs::path inner = name.lexically_normal();
     if (!inner.has_filename()) inner = inner.parent_path();
-    const bool isPlain = !inner.empty() && inner.is_relative() && inner != "." && *inner.begin() != ".." && inner.native().find('\0') == std::string::npos;
+    const bool hasEnd = inner.native().find('\0') != std::string::npos;   // the system would read on to there only
+    const bool isPlain = !hasEnd && !inner.empty() && inner.is_relative() && inner != "." && *inner.begin() != "..";
     const fs::path place = folder / inner;
     if (!isPlain || !endsWithin(folder, place, last)) return leadsOut(name);
     return place;

@@ -169,6 +169,7 @@ Result<void> writeFile(const fs::path& path, std::string_view bytes) {
 void copyFile(const fs::path& from, const fs::path& to, bool byLink) {
     const auto held = InputFile::hold(from);
     if (!held) throw std::runtime_error(held.reason());
+    if (auto stays = staysInFence(to, LastPart::Itself); !stays) throw std::runtime_error(stays.reason());
     if (byLink && ::linkat(AT_FDCWD, held->name().c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0) return;
     const auto file = InputFile::open(from);
     if (!file) throw std::runtime_error(file.reason());

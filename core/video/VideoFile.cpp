@@ -46,6 +46,8 @@ Result<VideoReader> VideoReader::open(const fs::path& file) {
     reader.decoder_ = decoderOf(file);
     if (!reader.decoder_ || !reader.decoder_->count || !reader.decoder_->width || !reader.decoder_->height)
         return Failure{"The video " + reader.name_ + " is damaged"};
+    if (uint64_t(reader.decoder_->width) * uint64_t(reader.decoder_->height) > limits::photographPixels)
+        return Failure{"The pictures of the video " + reader.name_ + " are too large"};
     reader.count_ = reader.decoder_->count, reader.rate_ = reader.decoder_->picturesPerSecond;
     reader.width_ = reader.decoder_->width, reader.height_ = reader.decoder_->height;
     return reader;

@@ -144,9 +144,9 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
     if (journalState(folder) == JournalState::Left) {
         ASSERT_EQ(interruptedRecordings(), std::vector{folder});
         auto finished = finishRecording(folder);
-        ASSERT_TRUE(finished) << finished.reason();
-        if (!finished->scan) {
-            EXPECT_LE(before, 1u);   // nothing was recorded yet
+        if (!finished || !finished->scan) {
+            EXPECT_LE(before, 1u) << (finished ? "" : finished.reason());   // nothing was recorded yet
+            EXPECT_EQ(fs::exists(folder), !finished);                        // a picture alone stays where it is
             return;
         }
     }

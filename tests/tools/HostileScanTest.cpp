@@ -1,0 +1,212 @@
+// Scans that someone else prepared: they reach nothing around them, and cost no more than others.
+#include "core/base/Json.h"
+#include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
+#include "platform/preferences/Folders.h"
+#include "tests/support/StandIn.h"
+#include "tools/Command.h"
+
+#include <fcntl.h>
+#include <fstream>
+#include <functional>
+#include <gtest/gtest.h>
+#include <map>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+const std::string secret = "nobody else's business";
+
+void put(const fs::path& file, const std::string& text) {
+    fs::create_directories(file.parent_path());
+    std::ofstream(file, std::ios::binary) << text;
+}
+
+void link(const fs::path& target, const fs::path& place) {
+    fs::remove_all(place);
+    fs::create_directories(place.parent_path());
+    fs::create_symlink(target, place);
+}
+
+void pipeAt(const fs::path& place) {
+    fs::remove_all(place);
+    fs::create_directories(place.parent_path());
+    ASSERT_EQ(mkfifo(place.c_str(), 0600), 0);
+}
+
+void emptyAt(const fs::path& place, uint64_t size) {
+    put(place, "");
+    fs::resize_file(place, size);
+}
+
+/// A small file that promises 65500 × 65500 pixels, of which it has the first lines.
+std::string hugeJpeg(bool progressive) {
+    std::string bytes = encodeJpeg(Pixels8(64, 48, 3, 9));
+    const size_t frame = bytes.find("\xFF\xC0"), scan = bytes.find("\xFF\xDA");
+    if (progressive) bytes[frame + 1] = char(0xC2), bytes[scan + 12] = 0;
+    bytes.replace(frame + 5, 4, "\xFF\xDC\xFF\xDC");
+    return bytes.substr(0, scan + 14) + std::string(34'000, '\0') + "\xFF\xD9";
+}
+
+/// The journal of an interrupted recording with one frame.
+std::string recording(const std::string& voxelSize, const std::string& focalLength) {
+    return R"({"recording": {"mode": 2, "voxelSize": )" + voxelSize + R"(, "mask": 0, "purpose": 0, "project": "", "earlier": "", "depthOffset": 0, "depthThroughCentres": true}}
+{"frame": {"frame_index": 7, "cameraPoseARFrame": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], "intrinsics": [)" + focalLength + ", 0, 32, 0, " + focalLength + R"(, 24, 0, 0, 1]}}
+)";
+}
+
+struct Hostile {
+    const char* name;
+    std::function<void(const fs::path& scan, const fs::path& home)> prepare;
+};
+
+const Hostile rows[] = {
+    {"JournalThroughALink", [](const fs::path& scan, const fs::path&) {
+         link("../..", scan / "h");
+         put(scan / ".replaced/names", "-h/.bashrc\n+h/thesis\n+h/thesis/chapter\n");
+         put(scan / ".replaced/files/h/.bashrc", "theirs");
+     }},
+    {"JournalThatMakesItsLink", [](const fs::path& scan, const fs::path&) {
+         put(scan / ".replaced/names", "-h\n+h/thesis\n-h/.bashrc\n");
+         link("../..", scan / ".replaced/files/h");
+     }},
+    {"JournalWhoseFilesLieElsewhere", [](const fs::path& scan, const fs::path& home) {
+         put(scan / ".replaced/names", "-id_rsa\n");
+         link(home / ".ssh", scan / ".replaced/files");
+     }},
+    {"JournalElsewhere", [](const fs::path& scan, const fs::path& home) {
+         put(home / "journal/names", "-export.obj\n");
+         link(home / "journal", scan / ".replaced");
+     }},
+    {"JournalWithPaths", [](const fs::path& scan, const fs::path& home) {
+         put(scan / ".replaced/names", "+../../thesis\n+" + (home / "thesis").string() + "\n-\n+.\n+x/../../../thesis\n+..\n" + std::string("+..\0/x\n", 7));
+     }},
+    {"FolderAsMaterials", [](const fs::path& scan, const fs::path&) { link("../..", scan / "textured_output.mtl"); }},
+    {"FileAsMaterials", [](const fs::path& scan, const fs::path&) { link("../../.ssh/id_rsa", scan / "textured_output.mtl"); }},
+    {"FileAsTexture", [](const fs::path& scan, const fs::path& home) { link(home / ".ssh/id_rsa", scan / "textured_output.jpg"); }},
+    {"FileAsPhotograph", [](const fs::path& scan, const fs::path& home) { link(home / ".ssh/id_rsa", scan / "frame_00007.jpg"); }},
+    {"FolderBesideThePhotographs", [](const fs::path& scan, const fs::path& home) { link(home, scan / "pictures"); }},
+    {"LinkToALink", [](const fs::path& scan, const fs::path& home) {
+         link(home / ".ssh", scan / "a");
+         link("a/id_rsa", scan / "notes.txt");
+     }},
+    {"LockElsewhere", [](const fs::path& scan, const fs::path& home) { link(home / "made", scan / ".processing"); }},
+    {"PosesElsewhere", [](const fs::path& scan, const fs::path& home) { link(home / "thesis", scan / "optimized_poses"); }},
+    {"RecordingElsewhere", [](const fs::path& scan, const fs::path& home) { link(home / "thesis", scan / ".recording"); }},
+    {"RecordIsAPipe", [](const fs::path& scan, const fs::path&) { pipeAt(scan / "info.json"); }},
+    {"JournalIsAPipe", [](const fs::path& scan, const fs::path&) { pipeAt(scan / ".replaced/names"); }},
+    {"RecordingIsAPipe", [](const fs::path& scan, const fs::path&) { pipeAt(scan / ".recording/journal"); }},
+    {"LockIsAPipe", [](const fs::path& scan, const fs::path&) { pipeAt(scan / ".processing"); }},
+    {"ModelIsAPipe", [](const fs::path& scan, const fs::path&) { pipeAt(scan / "textured_output.obj"); }},
+    {"ProjectIsAPipe", [](const fs::path& scan, const fs::path&) { pipeAt(scan / "project.json"); }},
+    {"RecordingOfTheSmallestVoxels", [](const fs::path& scan, const fs::path&) { put(scan / ".recording/journal", recording("1e-6", "50")); }},
+    {"RecordingThroughTheWidestLens", [](const fs::path& scan, const fs::path&) { put(scan / ".recording/journal", recording("0.01", "1e-6")); }},
+    {"RecordIsADevice", [](const fs::path& scan, const fs::path&) { link("/dev/zero", scan / "info.json"); }},
+    {"RecordWithoutContent", [](const fs::path& scan, const fs::path&) { emptyAt(scan / "info.json", 300ull << 30); }},
+    {"ModelWithoutContent", [](const fs::path& scan, const fs::path&) { emptyAt(scan / "textured_output.obj", 60ull << 30); }},
+    {"ZerosAsModel", [](const fs::path& scan, const fs::path&) { emptyAt(scan / "textured_output.obj", 200 << 20); }},
+    {"PhotographWithoutContent", [](const fs::path& scan, const fs::path&) { emptyAt(scan / "frame_00007.jpg", 60ull << 30); }},
+    {"RecordOfBrackets", [](const fs::path& scan, const fs::path&) {
+         std::string text = "[";
+         while (text.size() < 180'000'000) text += "[],";
+         put(scan / "info.json", text + "0]");
+     }},
+    {"HugeProgressivePictures", [](const fs::path& scan, const fs::path&) {
+         for (const char* name : {"frame_00007.jpg", "textured_output.jpg", "thumb_00000.jpg"}) put(scan / name, hugeJpeg(true));
+     }},
+    {"HugePictures", [](const fs::path& scan, const fs::path&) {
+         for (const char* name : {"frame_00007.jpg", "textured_output.jpg", "thumb_00000.jpg"}) put(scan / name, hugeJpeg(false));
+     }},
+};
+
+class HostileScan : public testing::TestWithParam<Hostile> {};
+
+/// A library with one hostile scan, and what its user does.
+class Library {
+public:
+    /// Everything around the scan, by name.
+    std::map<std::string, std::string> others() const {
+        std::map<std::string, std::string> files;
+        for (fs::recursive_directory_iterator entry(home_), end; entry != end; ++entry) {
+            if (entry->path() == scan_ || entry->path() == home_ / "out" || entry->path().filename().string().starts_with("hostile_")) entry.disable_recursion_pending();
+            else files[entry->path().lexically_relative(home_)] = entry->is_regular_file() ? readFile(entry->path()).value() : "";
+        }
+        return files;
+    }
+
+    int run(std::vector<std::string> words) {
+        words.insert(words.begin(), {"--documents", scan_.parent_path()});
+        for (const std::string& setting : server_.settings) words.insert(words.begin(), {"--set", setting});
+        testing::internal::CaptureStdout();
+        const int status = runCommandLine(std::move(words));
+        said_ = testing::internal::GetCapturedStdout();
+        return status;
+    }
+
+    void everyStep(const Hostile& hostile) {
+        put(home_ / ".bashrc", "mine"), put(home_ / ".ssh/id_rsa", secret), put(home_ / "thesis/chapter", secret);
+        for (const char* name : {"honest", "hostile"}) {
+            const fs::path scan = scan_.parent_path() / name;
+            const std::string mesh = "v 0 0 0\nv 1 0 0\nv 0 1 0\nv 1 1 0\n", corners = "vt 0 0\nvt 1 0\nvt 0 1\nvt 1 1\n";
+            put(scan / "export.obj", mesh + "f 1 2 3\nf 2 4 3\n");
+            put(scan / "textured_output.obj", "mtllib textured_output.mtl\n" + mesh + corners + "usemtl a\nf 1/1 2/2 3/3\nf 2/2 4/4 3/3\n");
+            put(scan / "textured_output.mtl", "newmtl a\nmap_Kd textured_output.jpg\n");
+            put(scan / "textured_output.jpg", encodeJpeg(Pixels8(64, 64, 3, 50)));
+            put(scan / "frame_00007.jpg", encodeJpeg(Pixels8(64, 48, 3, 50)));
+            put(scan / "info.json", R"({"title": "Chair"})");
+        }
+        hostile.prepare(scan_, home_);
+        fs::create_directory(home_ / "out");
+        const auto before = others();
+
+        const rlimit memory{1 << 30, 1 << 30}, seconds{10, 10};
+        ASSERT_EQ(setrlimit(RLIMIT_DATA, &memory) | setrlimit(RLIMIT_CPU, &seconds), 0);
+        alarm(300);   // for what waits
+
+        EXPECT_EQ(run({"scans"}), 0);
+        EXPECT_NE(said_.find("honest"), said_.npos);
+        EXPECT_EQ(run({"projects"}), 0);
+        run({"info", "hostile"});
+        for (const char* kind : {"obj", "folder", "glb"}) {
+            run({"export", "hostile", "--to", kind, "--out", home_ / "out"});
+            run({"export", "hostile", "--to", kind, "--zip", "--out", home_ / "out"});
+        }
+        run({"upload", "hostile", "--to", "scan-server", "--images"});
+        run({"barcode", "hostile"});
+        run({"duplicate", "hostile"});
+        run({"simplify", "hostile", "--keep", "0.5", "--drop-texture"});
+        run({"level", "hostile"});
+        EXPECT_TRUE(others() == before);
+        for (const char* name : {"export.obj", "frame_00007.jpg"}) EXPECT_TRUE(fs::exists(fs::symlink_status(scan_ / name))) << name;
+
+        for (const auto& archive : fs::directory_iterator(home_ / "out"))
+            if (const std::string name = archive.path(); name.ends_with(".zip")) {
+                EXPECT_EQ(std::system(("python3 -m zipfile -e '" + name + "' '" + name + ".d'").c_str()), 0);
+            }
+        for (const fs::path& folder : {home_ / "out", server_.folder()})
+            for (const auto& entry : fs::recursive_directory_iterator(folder))
+                if (entry.is_regular_file() && !entry.is_symlink()) {
+                    EXPECT_EQ(readFile(entry.path()).value().find(secret), std::string::npos) << entry.path();
+                }
+    }
+
+private:
+    const TemporaryFolder folder_;
+    const fs::path home_ = folder_.path(), scan_ = home_ / "Documents" / "hostile";
+    const StandIn server_;
+    std::string said_;
+};
+}
+
+TEST_P(HostileScan, ReachesNothingAndTakesLittle) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");   // a process of its own, with limits
+    EXPECT_EXIT({
+        Library().everyStep(GetParam());
+        _exit(HasFailure());
+    }, testing::ExitedWithCode(0), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(Rows, HostileScan, testing::ValuesIn(rows), [](const auto& info) { return std::string(info.param.name); });
