@@ -47,6 +47,16 @@ Result<LoadedFrames> photographedFrames(const fs::path& scan) {
     return Failure{"The scan has no photographs"};
 }
 
+/// On one foot the network finds the points of both, but those of its own side more often. `seen` begins with the left foot's.
+bool isLeftFoot(const std::vector<ScoredPoint3d>& seen) {
+    constexpr size_t half = numFootKeypoints / 2;
+    constexpr float sameToe = 0.05f;   // metres; a right foot may stand beside a left one
+    if (!(seen[0].score > 0 && seen[half].score > 0 && (seen[0].position - seen[half].position).norm() < sameToe)) return false;
+    int left = 0, right = 0;
+    for (size_t k = 0; k < half; ++k) left += seen[k].sightings, right += seen[half + k].sightings;
+    return left > right;
+}
+
 /// Places the template's key points on those that were seen. In any room a few places look like parts of a foot. So one that
 /// doesn't fit the others goes, and there is a foot only when enough remain.
 Result<Eigen::Matrix4f> place(const std::vector<Keypoint3d>& keypoints, const std::vector<ScoredPoint3d>& seen) {
@@ -56,8 +66,8 @@ Result<Eigen::Matrix4f> place(const std::vector<Keypoint3d>& keypoints, const st
     constexpr float farthestOff = 0.04f, leastScale = 0.4f, greatestScale = 1.5f;   // metres; from a small child's to any
     std::vector<size_t> used;
     for (size_t k = 0; k < seen.size(); ++k) {
-        const auto& [position, score] = seen[k];
-        logFormat(" Keypoint %3zu  --  pos: %.2f %.2f %.2f    score:  %5.2f ", k, position.x(), position.y(), position.z(), score);
+        const auto& [position, score, sightings] = seen[k];
+        logFormat(" Keypoint %3zu  --  pos: %.2f %.2f %.2f    score:  %5.2f  sightings: %i", k, position.x(), position.y(), position.z(), score, sightings);
         if (k >= bigToe && score > 0.5f) used.push_back(k);
     }
     while (used.size() >= leastPairs) {
@@ -76,6 +86,7 @@ Result<Eigen::Matrix4f> place(const std::vector<Keypoint3d>& keypoints, const st
             if (const float one = ((placed.transform * from[i].homogeneous()).head<3>() - to[i]).norm(); one > off) worst = i, off = one;
         const float scale = placed.transform.col(0).head<3>().norm();
         if (off < farthestOff && scale > leastScale && scale < greatestScale) {
+            if (isLeftFoot(seen)) return Failure{"This is a left foot. Only right ones can be measured"};
             // Where nothing was scanned, the template would shrink to what was, and so would the length.
             for (auto [end, name] : {std::pair<size_t, const char*>{heel, "heel"}, {bigToe, "big toe"}})
                 if (std::find(used.begin(), used.end(), end) == used.end())

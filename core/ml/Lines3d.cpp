@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <numeric>
 #include <random>
@@ -72,8 +73,9 @@ ScoredSegment lift_line_to_3d(const DetectedLine& line, const Camera2& camera, c
     const ScoredSegment none{line.score, Vector3d::Zero(), Vector3d::Zero()};
     if (samples.size() < fittedCount) return none;
 
-    static thread_local std::random_device system("/dev/urandom");
-    std::mt19937 random(system());
+    auto bits = [](float coordinate) { return std::bit_cast<uint32_t>(coordinate); };
+    std::seed_seq own{bits(line.start.x()), bits(line.start.y()), bits(line.end.x()), bits(line.end.y())};
+    std::mt19937 random(own);   // a scan has the same lines each time
     std::vector<Vector3d> inliers, shuffled = samples;
     for (int attempt = 0; attempt < attempts; ++attempt) {
         std::shuffle(shuffled.begin(), shuffled.end(), random);

@@ -2,6 +2,7 @@
 
 #include "app/recording/SampleScan.h"
 #include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
 #include "tests/support/FolderContents.h"
 
 #include <gtest/gtest.h>
@@ -17,6 +18,34 @@ std::shared_ptr<Scan> scanOf(const std::string& scene, const fs::path& folder, f
     sample.meshSpacing = meshSpacing;
     EXPECT_TRUE(sample.write(folder));
     return Scan::init(folder);
+}
+
+template <class T>
+Pixels<T> mirrored(Pixels<T> picture) {
+    for (int y = 0; y < picture.height; ++y)
+        for (int x = 0; x < picture.width / 2; ++x)
+            for (int c = 0; c < picture.channels; ++c) std::swap(picture.at(x, y, c), picture.at(picture.width - 1 - x, y, c));
+    return picture;
+}
+
+/// The same scan behind a mirror, without its mesh.
+void mirror(const Scan& scan) {
+    std::vector<CameraFrame> frames = scan.loadCameraFrames();
+    const Eigen::Matrix4f flip = Eigen::Vector4f(-1, 1, 1, 1).asDiagonal();
+    for (CameraFrame& frame : frames) {
+        const auto file = [&](const char* kind, const char* ending) { return scan.url / frameFileName(kind, frame.frame_index, ending); };
+        const Pixels8 photograph = *readImage(file("frame", "jpg"));
+        ASSERT_TRUE(writeJpeg(file("frame", "jpg"), mirrored(photograph), 95));
+        ASSERT_TRUE(writePng(file("depth", "png"), mirrored(*readImage16(file("depth", "png")))));
+        if (auto confidence = readImage(file("conf", "png"), 1)) {
+            ASSERT_TRUE(writePng(file("conf", "png"), mirrored(*confidence)));
+        }
+        frame.cameraPoseARFrame = flip * frame.cameraPoseARFrame * flip;
+        frame.intrinsics(0, 2) = float(photograph.width) - frame.intrinsics(0, 2);
+        frame.projectionMatrix(0, 2) *= -1;
+    }
+    ASSERT_TRUE(saveCameraFrames(scan.url, frames));
+    fs::remove(scan.url / "export.obj");
 }
 }
 
@@ -56,6 +85,15 @@ TEST(RightFoot, ThatWasSeenFromOneSideOnlyIsntMeasured) {
     const auto found = findRightFoot(*scan);
     ASSERT_FALSE(found) << found->length();
     EXPECT_EQ(found.reason(), "The right foot's heel wasn't seen. Scan the foot from all sides");
+}
+
+TEST(RightFoot, ALeftOneIsNamed) {
+    TemporaryFolder folder;
+    const auto scan = scanOf("foot", folder.path());
+    mirror(*scan);
+    const auto found = findRightFoot(*scan);
+    ASSERT_FALSE(found) << found->length();
+    EXPECT_EQ(found.reason(), "This is a left foot. Only right ones can be measured");
 }
 
 TEST(RightFoot, ARoomHasNone) {

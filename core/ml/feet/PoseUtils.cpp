@@ -88,7 +88,7 @@ std::vector<ScoredPoint3d> PoseUtils::estimate3dPoints(const std::vector<FrameDa
             if (frame[k].score > 0) candidates.push_back(frame[k]);
         const KeypointVote vote = voteKeypointCandidates(candidates);
         logFormat(" $$$ ====> Keypoint %3zu  -  %3i inliers, score: %5.2f  ", k, vote.inliers, vote.valid ? 1. : 0.);
-        points[k] = {vote.position, vote.valid ? 1.f : 0.f};
+        points[k] = {vote.position, vote.valid ? 1.f : 0.f, vote.inliers};
     }
     return points;
 }

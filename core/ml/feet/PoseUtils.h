@@ -10,6 +10,7 @@
 struct ScoredPoint3d {
     Eigen::Vector3f position = Eigen::Vector3f::Zero();
     float score = 0;
+    int sightings = 0;   ///< that agree on it
 };
 
 struct KeypointVote {
