@@ -1,3 +1,4 @@
+#include "platform/scene/Renderer.h"
 #include "tools/Command.h"
 
 #include <cstdlib>
@@ -18,5 +19,7 @@ void setEnvironmentOnce(char** arguments) {
 
 int main(int count, char** arguments) {
     setEnvironmentOnce(arguments);
-    return runCommandLine({arguments + 1, arguments + count});
+    const int status = runCommandLine({arguments + 1, arguments + count});
+    view3d::Renderer::endIfStarted();   // the graphics driver is gone before the program's own objects
+    return status;
 }

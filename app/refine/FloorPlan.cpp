@@ -1,14 +1,13 @@
 #include "app/refine/FloorPlan.h"
 
 #include "app/storage/ScanRun.h"
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/Uuid.h"
 #include "core/exporters/MeshToCloud.h"
 #include "core/exporters/ZipArchive.h"
 #include "platform/net/Http.h"
 #include "platform/queues/MainQueue.h"
-
-#include <nlohmann/json.hpp>
 
 #include <algorithm>
 #include <map>
@@ -101,7 +100,9 @@ Result<FloorPlan> findFloorPlan(const Scan& scan, const FloorPlanService& servic
 }
 
 std::optional<FloorPlan> readFloorPlan(const std::string& answer, const FloorPlanFrame& frame) {
-    const json graph = json::parse(answer, nullptr, false);
+    const auto read = parseJson(answer);
+    if (!read) return {};
+    const json& graph = *read;
     if (!graph.is_object() || !graph.contains("nodes") || !graph.contains("edges") || !graph["nodes"].is_array() || !graph["edges"].is_array()) return {};
     const json& nodes = graph["nodes"];
     auto isPair = [](const json& pair, double end) {

@@ -4,36 +4,17 @@
 #include "app/storage/EditedModel.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
+#include "core/base/Uuid.h"
 #include "core/geometry/OrientedBoundingBox.h"
 
 #include <nlohmann/json.hpp>
 
-#include <cctype>
 #include <ctime>
-#include <sys/random.h>
 
 namespace fs = std::filesystem;
 using nlohmann::json, nlohmann::ordered_json;
 
 namespace {
-bool isUuid(const std::string& text) {
-    for (size_t i = 0; i < text.size(); ++i)
-        if (i == 8 || i == 13 || i == 18 || i == 23 ? text[i] != '-' : !std::isxdigit(static_cast<unsigned char>(text[i]))) return false;
-    return text.size() == 36;
-}
-
-std::string newUuid() {
-    uint8_t bytes[16] = {};
-    while (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) {}
-    bytes[6] = (bytes[6] & 0x0F) | 0x40, bytes[8] = (bytes[8] & 0x3F) | 0x80;  // version 4: random
-    std::string text;
-    for (int i = 0; i < 16; ++i) {
-        if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-        text += {"0123456789abcdef"[bytes[i] >> 4], "0123456789abcdef"[bytes[i] & 15]};
-    }
-    return text;
-}
-
 /// 2024-03-02T09:05:07.500Z
 std::string isoDate(Date date) {
     const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(date.time_since_epoch()).count();

@@ -1,12 +1,11 @@
 #include "app/share/P3dinService.h"
 
 #include "app/export/ScanSnapshot.h"
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "platform/net/Address.h"
 #include "platform/secrets/Secrets.h"
-
-#include <nlohmann/json.hpp>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -63,7 +62,8 @@ Result<bool> P3dinService::requestToken(const std::string& code, const std::stri
         logFormat("[upload] no token: %s", answer.reason().c_str());
         return Failure{"Remote Upload error: " + answer.reason()};
     }
-    const json document = json::parse(answer->body, nullptr, false);
+    const auto read = parseJson(answer->body);
+    const json document = read ? *read : json();
     const std::string access = textAt(document, "/access_token"), refresh = textAt(document, "/refresh_token"), error = textAt(document, "/error");
     if (answer->ok() && !access.empty() && !refresh.empty()) {
         const bool stored = secrets::write(tokenKey, access) & secrets::write(dateKey, secondsNow());

@@ -1,9 +1,8 @@
 #include "app/share/Service.h"
 
+#include "core/base/Json.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
-
-#include <nlohmann/json.hpp>
 
 using nlohmann::json;
 
@@ -17,11 +16,11 @@ Result<std::string> needed(const UserDefaultsBacked<std::string>& setting) {
 Result<json> ask(const net::Request& request, const Job& job, int* status) {
     auto answer = net::send(request, job);
     if (status) *status = answer ? answer->status : 0;
-    json document = answer ? json::parse(answer->body, nullptr, false) : json();
+    const Result<json> document = answer ? parseJson(answer->body) : Failure{};
     std::string trouble;
     if (!answer) trouble = answer.reason();
     else if (!answer->ok()) trouble = "The server refused with status " + std::to_string(answer->status);
-    else if (!document.is_object()) trouble = "The server's answer can't be read";
+    else if (!document || !document->is_object()) trouble = "The server's answer can't be read";
     if (trouble.empty()) return document;
     logFormat("[upload] %s", trouble.c_str());
     return Failure{trouble};

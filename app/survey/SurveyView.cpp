@@ -65,7 +65,7 @@ void SurveyView::show(int question) {
 }
 
 void SurveyView::takeSurvey() { show(currentQuestion_); }
-void SurveyView::retakeSurvey() { if (!processing_) show(0); }
+void SurveyView::retakeSurvey() { if (!submitted_) show(0); }
 
 void SurveyView::nextQuestion() {
     for (int next = currentQuestion_ + 1; next < int(survey_->questions.size()); ++next)
@@ -96,7 +96,8 @@ void SurveyView::choose(int index, int row) {
 }
 
 void SurveyView::setCustomText(int index, const QString& words) {
-    if (auto* one = dynamic_cast<MultipleChoiceQuestion*>(survey_->questions[currentQuestion_].get()))
+    auto* one = dynamic_cast<MultipleChoiceQuestion*>(survey_->questions[currentQuestion_].get());
+    if (one && index >= 0 && index < int(one->choices.size()))
         one->choices[index]->customTextEntry = words.toStdString();
 }
 
@@ -113,8 +114,8 @@ void SurveyView::setField(const QString& name, const QString& words) {
 // --- the end ---
 
 void SurveyView::submit() {
-    if (processing_) return;
-    processing_ = true;
+    if (submitted_) return;
+    submitted_ = processing_ = true;
     Q_EMIT processingChanged();
     survey_->metadata = {{"app_version", SurveyHelper::appVersion()}, {"build", SurveyHelper::buildNumber()}};
     SurveyHelper::submitSurvey(*survey_, [screen = QPointer(this)](bool arrived) {

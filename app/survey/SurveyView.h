@@ -67,5 +67,6 @@ private:
     SurveyState surveyState_ = showingIntroScreen;
     int currentQuestion_ = 0;
     bool processing_ = false;
+    bool submitted_ = false;   ///< for good: the screen takes clicks while it fades
     QTimer advance_;   ///< goes on by itself after a yes or no, unless the user did
 };

@@ -5,6 +5,7 @@
 #include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <climits>
 #include <condition_variable>
@@ -656,9 +657,16 @@ struct Renderer::State {
     }
 };
 
+static std::atomic<Renderer*> started = nullptr;
+
 Renderer& Renderer::shared() {
     static Renderer renderer;
+    started = &renderer;
     return renderer;
+}
+
+void Renderer::endIfStarted() {
+    if (Renderer* renderer = started) renderer->end();
 }
 
 Renderer::Renderer() : state_(std::make_unique<State>()) {

@@ -108,6 +108,8 @@ public:
     /// For a window's program, before it ends: the driver goes first then, so nothing may still be drawn.
     /// Waits for the picture under way. Later ones are empty.
     void end();
+    /// The same for any other program, where perhaps nobody asked for pictures.
+    static void endIfStarted();
     /// Whether there is OpenGL.
     bool works();
     /// Name and version of the driver, or why there is none.

@@ -150,6 +150,8 @@ TEST_F(SurveyTest, AnswersArriveOnceWhateverTheServerDoes) {
     click("submit");
     click("submit");
     waitFor([&] { return outcome->completed == 1; });
+    click("submit");   // the screen is still fading
+    QTest::qWait(100);
     ASSERT_EQ(stored(server).size(), 1u);
     const json record = json::parse(server.bytes(stored(server)[0]));
     EXPECT_EQ(record["response"]["version"], "001");
@@ -160,6 +162,9 @@ TEST_F(SurveyTest, AnswersArriveOnceWhateverTheServerDoes) {
     // An address that refuses: thanks all the same, and the answers wait for the next start.
     const std::string database = AppSettings::surveyDatabaseAddress.get();
     Preferences::standard().overrideForThisRun("surveyDatabaseAddress", server.address + "/nobody");
+    Shell::get().reset();
+    open();
+    pagesToTheEnd();
     click("submit");
     waitFor([&] { return outcome->completed == 2; });
     const fs::path kept = fs::directory_iterator(dataFolder() / "surveys")->path();
