@@ -44,9 +44,7 @@ void run() {
     auto throughput = [&](const char* what, double time) {
         std::printf("%-28s %7.3f s %7.0f MB/s\n", what, time, double(std::filesystem::file_size(path)) / 1e6 / time);
     };
-    for (auto numbers : {ObjNumbers::SixDigits, ObjNumbers::Thousandths})
-        throughput(numbers == ObjNumbers::SixDigits ? "write, six digits" : "write, thousandths",
-                   seconds([&] { (void)writeObj(path, loose, {"", numbers}); }, 3));
+    throughput("write", seconds([&] { (void)writeObj(path, loose, {}); }, 3));
     throughput("read", seconds([&] { (void)readObj(path); }, 3));
     throughput("count lines", seconds([&] { ReadObjInfo(path.c_str()); }, 3));
 
@@ -64,7 +62,7 @@ void run() {
     std::printf("%-28s %9s %12s %14s\n", "", "time", "memory", "RMS distance");
     std::printf("%-28s %9s %12s %11.2f mm\n", "as captured", "", "", distance(room) * 1000);
     auto entry = [&](const char* what, const SimpleObjMesh& input, auto&& work) {
-        (void)writeObj(path, input, {"", ObjNumbers::SixDigits});
+        (void)writeObj(path, input, {});
         malloc_trim(0);
         peakMemory();
         const size_t base = peakMemory();  // nothing ran since: what is in use now

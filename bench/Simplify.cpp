@@ -118,7 +118,7 @@ void everyMethod() {
     const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
     SimpleObjMesh room = noisyRoom(2'000'000, 0.004f);
     const double bytes = 4 * double(room.positions.size() + room.indices.size());
-    (void)writeObj(in, room, {.numbers = ObjNumbers::SixDigits});
+    (void)writeObj(in, room, {});
     std::printf("%zu noisy faces to 5 %%, from file to file\n", room.numFaces());
     room = {};
     for (const Simplifier& method : simplifiers()) {
@@ -140,12 +140,12 @@ void inChunks() {
     const std::string path = folder.path() / "room.obj";
     {
         const SimpleObjMesh room = noisyRoom(15'000'000, 0.002f);
-        (void)writeObj(path, room, {"", ObjNumbers::SixDigits});
+        (void)writeObj(path, room, {});
         std::printf("%zu faces from file to file, in chunks: ", room.numFaces());
     }
     peakMemory();
     SaveAnchorReturnInfo info;
-    const double time = seconds([&] { info = SimplifyMeshFileChunks(path, path, false, 0.1f); });
+    const double time = seconds([&] { info = SimplifyMeshFileChunks(path, path, 0.1f); });
     std::printf("%.1f s to %llu faces, %.1f GB\n", time, static_cast<unsigned long long>(info.numFaces), double(peakMemory()) / 1e9);
 }
 

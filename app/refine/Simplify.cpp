@@ -13,9 +13,7 @@ std::span<const Simplifier> simplifiers() {
         {SimplifyMethod::Quality, "quality", SimplifyMeshFileVCG},
         {SimplifyMethod::Shape, "shape", EqualizeMeshFaces},
         {SimplifyMethod::Quadric, "quadric", SimplifyMeshFileOpenMesh},
-        {SimplifyMethod::Chunks, "chunks", [](const std::string& input, const std::string& output, float fraction, const Job& job) {
-             return SimplifyMeshFileChunks(input, output, AppUI::isPhone(), fraction, job);
-         }},
+        {SimplifyMethod::Chunks, "chunks", SimplifyMeshFileChunks},
     };
     return all;
 }

@@ -76,10 +76,9 @@ IsoMesh Pipeline::extract_mesh() const {
 SaveAnchorReturnInfo Pipeline::save_mesh(const std::string& path, const Eigen::Vector3f& offset, const Job& job) const {
     IsoMesh mesh = extract_mesh();
     laplacian_smooth(mesh, 2);
-    OutputFile file(path);
-    file.write("# " + std::string(productAddress) + "\n");
-    SaveAnchorReturnInfo written = append_mesh_obj(mesh, file, 0, volume_.voxelScale, offset);
-    if (auto saved = file.commit()) written.success = 1;
+    SaveAnchorReturnInfo written;
+    written.numVerts = mesh.num_vertices(), written.numFaces = mesh.num_triangles();
+    if (auto saved = writeObj(path, inMetres(std::move(mesh), volume_.voxelScale, offset), {"# " + std::string(productAddress) + "\n"})) written.success = 1;
     else job.fail(saved.reason());
     return written;
 }

@@ -4,6 +4,7 @@
 #include "core/Fusion/MarchingCubes.h"
 #include "core/base/Job.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/SaveAnchorReturnInfo.h"
 
 namespace kinectfusion {
 

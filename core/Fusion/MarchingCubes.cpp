@@ -1,8 +1,6 @@
 #include "core/Fusion/MarchingCubes.h"
 
-#include "core/base/NumberText.h"
 #include "core/base/Parallel.h"
-#include "core/base/TextLines.h"
 
 #include <algorithm>
 #include <array>
@@ -183,30 +181,7 @@ IsoMesh marching_cubes_tsdf(const VoxelVolume& volume, const CubeRules& rules) {
     return Extraction(volume, rules).run();
 }
 
-SaveAnchorReturnInfo append_mesh_obj(const IsoMesh& mesh, OutputFile& file, uint64_t indexBase, float scale,
-                                     const Eigen::Vector3f& offset) {
-    writeLines(file, mesh.num_vertices(), [&](std::string& text, size_t begin, size_t end) {
-        for (size_t v = begin; v < end; ++v) {
-            text += 'v';
-            for (int axis = 0; axis < 3; ++axis) {
-                text += ' ';
-                appendFixed(text, offset[axis] + scale * mesh.vertices[v * 3 + size_t(axis)], 3);
-            }
-            text += '\n';
-        }
-    });
-    writeLines(file, mesh.num_triangles(), [&](std::string& text, size_t begin, size_t end) {
-        for (size_t f = begin; f < end; ++f) {
-            text += 'f';
-            for (size_t k = 0; k < 3; ++k) {
-                text += ' ';
-                appendNumber(text, static_cast<long long>(mesh.indices[f * 3 + k] + indexBase + 1));
-            }
-            text += '\n';
-        }
-    });
-    SaveAnchorReturnInfo written;
-    written.numVerts = mesh.num_vertices();
-    written.numFaces = mesh.num_triangles();
-    return written;
+SimpleObjMesh inMetres(IsoMesh mesh, float scale, const Eigen::Vector3f& offset) {
+    parallelFor(mesh.vertices.size(), [&](size_t i) { mesh.vertices[i] = offset[Eigen::Index(i % 3)] + scale * mesh.vertices[i]; }, 1 << 16);
+    return {std::move(mesh.vertices), {}, std::move(mesh.indices)};
 }

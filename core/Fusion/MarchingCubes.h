@@ -1,8 +1,7 @@
 #pragma once
 
 #include "core/Fusion/VoxelVolume.h"
-#include "core/base/OutputFile.h"
-#include "core/geometry/SaveAnchorReturnInfo.h"
+#include "core/geometry/SimpleObjMesh.h"
 #include "core/meshing/Smooth.h"
 
 struct CubeRules {
@@ -14,7 +13,5 @@ struct CubeRules {
 /// blocks; every vertex belongs to a triangle. Triangles wind counter-clockwise seen from the front.
 IsoMesh marching_cubes_tsdf(const VoxelVolume& volume, const CubeRules& rules);
 
-/// Appends the OBJ lines of a mesh, its positions times `scale` plus `offset`, and its indices raised by
-/// the number of vertices that the file already has. The result tells what was written.
-SaveAnchorReturnInfo append_mesh_obj(const IsoMesh& mesh, OutputFile& file, uint64_t indexBase, float scale,
-                                     const Eigen::Vector3f& offset);
+/// Its positions times `scale` plus `offset`.
+SimpleObjMesh inMetres(IsoMesh mesh, float scale, const Eigen::Vector3f& offset);

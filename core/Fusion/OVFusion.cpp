@@ -2,6 +2,7 @@
 
 #include "core/Fusion/MarchingCubes.h"
 #include "core/base/Log.h"
+#include "core/geometry/ObjText.h"
 
 #include <cmath>
 
@@ -106,18 +107,15 @@ PixelsF OVFusion::getRangeImage(const Eigen::Matrix4f& worldFromCamera) {
 SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path, const Job& job) {
     SaveAnchorReturnInfo written;
     runAndWait([&] {
-        const IsoMesh mesh = marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight()});
-        OutputFile file(path);
-        written = append_mesh_obj(mesh, file, 0, volume_->voxelScale, Eigen::Vector3f::Zero());
-        if (auto saved = file.commit()) written.success = 1;
+        const SimpleObjMesh mesh = inMetres(marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight()}), volume_->voxelScale, Eigen::Vector3f::Zero());
+        written.numVerts = mesh.numVertices(), written.numFaces = mesh.numFaces();
+        if (auto saved = writeObj(path, mesh, {"# " + std::string(productAddress) + "\n"})) written.success = 1;
         else job.fail(saved.reason());
 
         Eigen::Vector3d sum = Eigen::Vector3d::Zero();
-        for (size_t i = 0; i < mesh.indices.size(); i += 3)
-            sum += Eigen::Vector3f::Map(&mesh.vertices[mesh.indices[i] * size_t(3)]).cast<double>();
-        if (mesh.num_triangles())
-            written.offset = (sum * -double(volume_->voxelScale) / double(mesh.num_triangles())).cast<float>();
-        if (written.success) logFormat("[OVFusion]  Saved raw mesh to %zu verts, %zu faces", mesh.num_vertices(), mesh.num_triangles());
+        for (size_t i = 0; i < mesh.indices.size(); i += 3) sum += Eigen::Vector3f::Map(&mesh.positions[mesh.indices[i] * size_t(3)]).cast<double>();
+        if (mesh.numFaces()) written.offset = (sum / -double(mesh.numFaces())).cast<float>();
+        if (written.success) logFormat("[OVFusion]  Saved raw mesh to %zu verts, %zu faces", mesh.numVertices(), mesh.numFaces());
     });
     return written;
 }

@@ -3,11 +3,13 @@
 #include "core/Fusion/RefineChunks.h"
 #include "core/Fusion/RefineFinish.h"
 #include "core/base/Log.h"
-#include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/ObjText.h"
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
+#include <new>
 
 namespace {
 constexpr float usualDepth = 5;   // metres; deeper is too coarse
@@ -47,18 +49,24 @@ SaveAnchorReturnInfo refine(const std::string& framesFolder, const std::string& 
     if (way.maxDepth != outline.maxDepth) outline = Outline::of(frames, args, way.maxDepth, job.part(0, 0.05f));
     frames.tell(job, outline.damaged);
 
-    // All steps work on a file of their own; the earlier mesh stays until the new one is whole.
-    const TemporaryFolder folder(outPath);
-    const std::string path = folder.path() / "refined.obj";
-    SaveAnchorReturnInfo info = fuseChunks(path, frames, outline, args, job.part(0.05f, 0.9f));
+    const auto now = [] { return std::chrono::steady_clock::now(); };
+    const auto seconds = [](auto from, auto to) { return std::chrono::duration<double>(to - from).count(); };
+    const auto begin = now();
+    SimpleObjMesh mesh = fuseChunks(frames, outline, args, job.part(0.05f, 0.85f));
     way.finish.images = uint64_t(std::count_if(frames.begin(), frames.end(), [](auto& frame) { return !frame.imagePath.empty(); }));
-    if (info.success == 1) info = finishRefinedMesh(path, info, args, way.finish, job.part(0.9f, 1));
-    if (info.success != 1) return failed("The scan could not be refined");
-    std::filesystem::rename(path, std::filesystem::path(outPath) / "export_refined.obj");
+    const auto fused = now();
+    if (!mesh.numFaces() || !finishRefinedMesh(mesh, args, way.finish, job.part(0.85f, 0.97f))) return failed("The scan could not be refined");
+    const auto finished = now();
+    if (!job.report(0.97f)) return failed("Cancelled");
+    const std::string head = "# OBJ Exported by " + std::string(productAddress) + " \n";
+    if (auto written = writeObj(std::filesystem::path(outPath) / "export_refined.obj", mesh, {head}); !written) return failed(written.reason());
+    SaveAnchorReturnInfo info;
+    info.numVerts = mesh.numVertices(), info.numFaces = mesh.numFaces(), info.success = 1;
+    logFormat("[Fusion/refine] Fused in %.1f s, finished in %.1f s, written in %.1f s", seconds(begin, fused), seconds(fused, finished), seconds(finished, now()));
+    job.report(1);
     return info;
 } catch (const std::exception& error) {
-    const auto* disk = dynamic_cast<const std::filesystem::filesystem_error*>(&error);
-    job.fail(disk ? "Can't write into \"" + outPath + "\": " + disk->code().message() : error.what());
+    job.fail(dynamic_cast<const std::bad_alloc*>(&error) ? "There isn't enough memory for so fine a mesh; choose a larger voxel size" : error.what());
     logLine("[Fusion/refine] " + job.reason());
     return {};
 }

@@ -1,15 +1,14 @@
 #include "core/Fusion/RefineChunks.h"
 
 #include "core/Fusion/DensePipeline.h"
+#include "core/Fusion/MarchingCubes.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
-#include "core/geometry/ObjText.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <cmath>
 #include <map>
 #include <set>
@@ -69,6 +68,23 @@ std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin
                                        args.voxel_size_mm / 1000, args.truncation_dist_mm / 1000);
 }
 
+/// Puts meshes one behind the other. Each goes as soon as it is copied.
+SimpleObjMesh joined(std::vector<SimpleObjMesh> parts) {
+    size_t floats = 0, corners = 0;
+    for (const SimpleObjMesh& part : parts) floats += part.positions.size(), corners += part.indices.size();
+    SimpleObjMesh mesh;
+    parallelResize(mesh.positions, floats);
+    parallelResize(mesh.indices, corners);
+    floats = corners = 0;
+    for (SimpleObjMesh& part : parts) {
+        std::copy(part.positions.begin(), part.positions.end(), mesh.positions.begin() + long(floats));
+        parallelFor(part.indices.size(), [&](size_t i) { mesh.indices[corners + i] = uint32_t(floats / 3) + part.indices[i]; }, 1 << 16);
+        floats += part.positions.size(), corners += part.indices.size();
+        part = {};
+    }
+    return mesh;
+}
+
 /// Cuts the scene into cubes, each a part of one grid of voxels, and fuses a few of them at a time.
 /// Neighbours share a layer of voxels with equal values and write equal vertices there, so that welding joins them.
 class ChunkedFusion {
@@ -96,26 +112,19 @@ public:
                   double(counts.z()), double(edge));
     }
 
-    SaveAnchorReturnInfo write(const std::string& path, const Job& job) const {
-        SaveAnchorReturnInfo info;
-        OutputFile file(path);
-        file.write("# " + std::string(productAddress) + "\n");
+    /// Empty after a cancel.
+    SimpleObjMesh run(const Job& job) const {
+        std::vector<SimpleObjMesh> parts;
         for (size_t first = 0; first < chunks_.size(); first += chunksAtOnce) {
             const size_t last = std::min(first + chunksAtOnce, chunks_.size());
             auto volumes = fuse(first, last, job.part(float(first) / float(chunks_.size()), float(last) / float(chunks_.size())));
-            if (job.cancelled()) return info;
+            if (job.cancelled()) return {};
             for (auto& volume : volumes) {
-                const IsoMesh mesh = marching_cubes_tsdf(*volume, {.leastWeight = 2});
+                parts.push_back(inMetres(marching_cubes_tsdf(*volume, {.leastWeight = 2}), voxel_, origin_));
                 volume.reset();
-                const SaveAnchorReturnInfo written = append_mesh_obj(mesh, file, info.numVerts, voxel_, origin_);
-                info.numVerts += written.numVerts;
-                info.numFaces += written.numFaces;
             }
         }
-        if (!info.numFaces) job.fail("No surface came out of the scan's depth images");
-        else if (auto saved = file.commit()) info.success = 1;
-        else job.fail(saved.reason());
-        return info;
+        return joined(std::move(parts));
     }
 
 private:
@@ -196,16 +205,13 @@ Outline Outline::of(const std::vector<FrameData>& frames, const RefineMeshArgs& 
     return outline;
 }
 
-SaveAnchorReturnInfo fuseChunks(const std::string& path, const std::vector<FrameData>& frames, const Outline& outline,
-                                const RefineMeshArgs& args, const Job& job) {
+SimpleObjMesh fuseChunks(const std::vector<FrameData>& frames, const Outline& outline, const RefineMeshArgs& args, const Job& job) {
     if (job.cancelled()) return {};
     if (!outline.numFrames) {
         job.fail("The scan has no depth images that can be read");
         return {};
     }
-    const auto start = std::chrono::steady_clock::now();
-    const SaveAnchorReturnInfo info = ChunkedFusion(frames, outline, args).write(path, job);
-    logFormat("[Fusion/refine] Chunks done in %.1f s with %llu faces", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
-              static_cast<unsigned long long>(info.numFaces));
-    return info;
+    SimpleObjMesh mesh = ChunkedFusion(frames, outline, args).run(job);
+    if (!mesh.numFaces()) job.fail("No surface came out of the scan's depth images");
+    return mesh;
 }

@@ -2,6 +2,7 @@
 
 #include "core/Fusion/Refine.h"
 #include "core/geometry/Camera2.h"
+#include "core/geometry/SimpleObjMesh.h"
 
 #include <Eigen/Geometry>
 #include <array>
@@ -27,7 +28,6 @@ struct Outline {
     size_t numFull() const;                           ///< cells that hold more than stray points
 };
 
-/// Fuses frames into the OBJ file `path`, a few cubes of 512 voxels at a time. `success` is 0, the reason in `job`, when
-/// no surface came out. Vertices where cubes meet stand there once for each: weld them.
-SaveAnchorReturnInfo fuseChunks(const std::string& path, const std::vector<FrameData>& frames, const Outline& outline,
-                                const RefineMeshArgs& args, const Job& job);
+/// Fuses frames into a mesh, a few cubes of 512 voxels at a time. It is empty, with the reason in `job`, when no surface came
+/// out. Vertices where cubes meet stand there once for each, equal to the last bit: weld them.
+SimpleObjMesh fuseChunks(const std::vector<FrameData>& frames, const Outline& outline, const RefineMeshArgs& args, const Job& job);

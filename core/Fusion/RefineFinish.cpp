@@ -1,8 +1,10 @@
 #include "core/Fusion/RefineFinish.h"
 
 #include "core/base/Log.h"
-#include "core/meshing/MeshFiles.h"
-#include "core/meshing/SimplifyFiles.h"
+#include "core/meshing/EdgeCollapse.h"
+#include "core/meshing/FastSimplify.h"
+#include "core/meshing/Smooth.h"
+#include "core/meshing/Weld.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,56 +29,27 @@ float limitedFraction(float fraction, uint64_t vertices, bool isPhone) {
     return fraction;
 }
 
-namespace {
-/// Takes over the counts of a step that worked; one that failed costs only its own effect.
-void adopt(SaveAnchorReturnInfo& info, const SaveAnchorReturnInfo& step, const Job& stepJob, const char* name) {
-    if (step.success == 1) info = step;
-    else logFormat("[Fusion/refine] %s failed, going on without: %s", name, stepJob.reason().c_str());
-}
-
-void smooth(const std::string& path, SaveAnchorReturnInfo& info, const RefineMeshArgs& args, const FinishOptions& options, const Job& job) {
-    const uint64_t mostToSmooth = args.is_phone ? 12'000'000 : 18'000'000, mostToWeld = args.is_phone ? 15'000'000 : 20'000'000;
-    const Job step = job.separate();
-    if (options.smoothingIterations >= 1 && info.numFaces < mostToSmooth) {
+bool finishRefinedMesh(SimpleObjMesh& mesh, const RefineMeshArgs& args, const FinishOptions& options, const Job& job) {
+    const uint64_t faces = mesh.numFaces(), vertices = mesh.numVertices();
+    auto stopped = [&](const char* reason) { return job.fail(reason), false; };
+    if (vertices > (args.is_phone ? 55'000'000 : 65'000'000)) return stopped("The refined mesh is too large; choose a larger voxel size");
+    weld(mesh);
+    if (options.smoothingIterations >= 1 && faces < (args.is_phone ? 12'000'000 : 18'000'000)) {
         logLine(" >> Smoothing mesh ... ");
-        adopt(info, (options.mediumQuality ? SmoothMeshFileOpenMesh : SmoothMeshFile)(path, path, options.smoothingIterations, step), step, "Smoothing");
-        return;
+        (options.mediumQuality ? smoothGently : smoothMesh)(mesh, options.smoothingIterations, job.part(0, 0.4f));
+    } else if (options.smoothingIterations >= 1) {
+        logLine(" = Smoothing: Could not run due to mesh size ");
     }
-    if (options.smoothingIterations >= 1) logLine(" = Smoothing: Could not run due to mesh size ");
-    if (info.numFaces < mostToWeld) adopt(info, UndupeVertsFile(path, step), step, "Welding");
-    else logLine(" = Could not run Smoothing or Undupe due to mesh size ");
-}
-
-/// The road to `fraction` that fits the size of the mesh.
-SaveAnchorReturnInfo simplify(const std::string& path, uint64_t vertices, float fraction, const RefineMeshArgs& args,
-                              const FinishOptions& options, const Job& job) {
-    if (options.mediumQuality) return SimplifyMeshFileVCG(path, path, fraction, job);
-    if (vertices >= (args.is_phone ? 4'500'000 : 8'000'000)) return SimplifyMeshFileChunks(path, path, args.is_phone, fraction, job);
-    return fraction < 0.6f ? SimplifyMeshFileCombo(path, path, fraction, job) : SimplifyMeshFile(path, path, fraction, job);
-}
-}
-
-SaveAnchorReturnInfo finishRefinedMesh(const std::string& path, SaveAnchorReturnInfo info, const RefineMeshArgs& args,
-                                       const FinishOptions& options, const Job& job) {
-    const uint64_t faces = info.numFaces, vertices = info.numVerts;
-    smooth(path, info, args, options, job.part(0, 0.4f));
-    auto stopped = [&](const char* reason) {
-        job.fail(reason);
-        info.success = 0;
-        return info;
-    };
     if (job.cancelled()) return stopped("Cancelled");
 
     float fraction = args.auto_set_simplification ? automaticFraction(faces, options.images) : args.simplification_fraction;
     fraction = limitedFraction(fraction, vertices, args.is_phone);
-    if (vertices > (args.is_phone ? 55'000'000 : 65'000'000)) return stopped("The refined mesh is too large; choose a larger voxel size");
-    if (fraction < 0.99f) {
+    if (const size_t target = size_t(double(fraction) * double(mesh.numFaces())); fraction < 0.99f && target > 3) {
         logFormat(" Simplifying... with fraction: %.2f ", double(fraction));
-        const Job step = job.part(0.4f, 1).separate();
-        adopt(info, simplify(path, vertices, fraction, args, options, step), step, "Simplifying");
+        (options.mediumQuality ? collapseEdges : simplifyFast)(mesh, target, job.part(0.4f, 1));
         if (job.cancelled()) return stopped("Cancelled");
     }
-    job.report(1);
-    info.success = 1;
-    return info;
+    roundPositions(mesh);
+    removeFlatFaces(mesh);
+    return true;
 }

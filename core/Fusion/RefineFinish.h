@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/Fusion/Refine.h"
+#include "core/geometry/SimpleObjMesh.h"
 
 /// Which tools finish a fused mesh; the two ways to fuse differ in detail.
 struct FinishOptions {
@@ -9,7 +10,5 @@ struct FinishOptions {
     uint64_t images = 0;           ///< photographs, for the automatic fraction
 };
 
-/// Welds, smooths and simplifies the fused mesh in the file `path`, in place. `fused` has its counts. A step that
-/// fails leaves the mesh as it was before. `success` is 0 only when the mesh is too large or the job was cancelled.
-SaveAnchorReturnInfo finishRefinedMesh(const std::string& path, SaveAnchorReturnInfo fused, const RefineMeshArgs& args,
-                                       const FinishOptions& options, const Job& job);
+/// Welds, smooths and simplifies the fused mesh. False, with the reason in `job`, when it is too large or after a cancel.
+bool finishRefinedMesh(SimpleObjMesh& mesh, const RefineMeshArgs& args, const FinishOptions& options, const Job& job);

@@ -38,7 +38,7 @@ Result<void> convertObjToDAE_textured(const std::filesystem::path& obj, const st
     OutputFile file(dae);
     const std::string_view view = text;
     file.write(view.substr(0, positions));
-    writeNumbers(file, mesh->positions, 3);
+    writeNumbers(file, mesh->positions, positionDecimals(*mesh));
     file.write(view.substr(positions + 13, uvs - positions - 13));
     writeNumbers(file, mesh->texcoords, 4);
     file.write(view.substr(uvs + 7, faces - uvs - 7));

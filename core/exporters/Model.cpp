@@ -4,8 +4,11 @@
 
 Result<ObjText> readModel(const std::filesystem::path& obj, ObjKeep keep) {
     auto model = readObj(obj, keep);
+    if (model && !keep.texcoords) {
+        removeFlatFaces(model->mesh);
+        if (keep.shapes) model->shapes = {{"", 0}};
+    }
     if (model && !model->mesh.numFaces()) return Failure{"\"" + obj.string() + "\" has no faces"};
-    if (model && !keep.texcoords) weld(model->mesh);
     return model;
 }
 

@@ -21,7 +21,7 @@ SaveAnchorReturnInfo saveMeshAnchors(const std::vector<MeshAnchor>& anchors, con
         if (centerMesh) info.offset = {-estimate.meanX, -floorHeight(room.mesh), -estimate.meanZ};
     }
     room.applyTranslation(info.offset);
-    auto written = writeObj(path, room.mesh, {"# " + std::string(productAddress) + " \n", ObjNumbers::Thousandths, "\n\n"});
+    auto written = writeObj(path, room.mesh, {"# " + std::string(productAddress) + " \n", "\n\n"});
     if (!written) {
         logFormat("[Error] Could not open obj file %s", written.reason().c_str());
         job.fail(written.reason());

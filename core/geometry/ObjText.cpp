@@ -34,6 +34,43 @@ const char* nextLine(const char* p) {
     return *p == '\n' ? p + 1 : static_cast<const char*>(rawmemchr(p, '\n')) + 1;
 }
 
+/// NaN for "nan" and "inf".
+const char* parseDouble(const char* p, double& result) {
+    p = skipBlanks(p);
+    bool negative = *p == '-';
+    if (*p == '-' || *p == '+') ++p;
+    if (const char first = char(*p | 0x20); first == 'n' || first == 'i') {
+        while (!isBlank(*p) && *p != '\n') ++p;
+        result = NAN;
+        return p;
+    }
+
+    constexpr uint64_t full = (std::numeric_limits<uint64_t>::max() - 9) / 10;
+    uint64_t digits = 0;
+    double scale = 1;  // of integer digits beyond those that fit
+    for (; isDigit(*p); ++p) {
+        if (digits <= full) digits = digits * 10 + unsigned(*p - '0');
+        else scale *= 10;
+    }
+    int decimals = 0;
+    if (*p == '.') {
+        for (++p; isDigit(*p); ++p)
+            if (digits <= full && scale == 1 && decimals < 19) digits = digits * 10 + unsigned(*p - '0'), ++decimals;
+    }
+    double value = double(digits) * scale / powers[decimals];
+    if (*p == 'e' || *p == 'E') {
+        ++p;
+        bool shrinks = *p == '-';
+        if (*p == '-' || *p == '+') ++p;
+        int exponent = 0;
+        for (; isDigit(*p); ++p) exponent = std::min(exponent * 10 + (*p - '0'), 1000);
+        if (exponent > 19) value = 0;
+        else value = shrinks ? value / powers[exponent] : value * powers[exponent];
+    }
+    result = negative ? -value : value;
+    return p;
+}
+
 /// Text in pieces that any thread may fetch.
 struct Source {
     uint64_t size;
@@ -144,8 +181,8 @@ const char* parseInteger(const char* p, int64_t& value) {
 class PieceParser {
 public:
     /// The piece's place is from `begin` to `end`. `corners` takes the texture numbers of all corners.
-    PieceParser(Piece& piece, const Counts& begin, const Counts& end, SimpleObjMesh& mesh, std::vector<uint32_t>& corners, ObjKeep keep)
-        : piece_(piece), mesh_(mesh), corners_(corners), keep_(keep), next_(begin), end_(end) {}
+    PieceParser(Piece& piece, const Counts& begin, const Counts& end, ObjText& content, std::vector<uint32_t>& corners, ObjKeep keep)
+        : piece_(piece), mesh_(content.mesh), origin_(content.origin), corners_(corners), keep_(keep), next_(begin), end_(end) {}
 
     void parse(std::string_view lines) {
         const char* end = lines.data() + lines.size();
@@ -166,7 +203,12 @@ private:
         if (*p == 'v' && (p[1] == ' ' || p[1] == '\t')) {
             if (next_.vertices == end_.vertices) return changed();
             float* to = &mesh_.positions[3 * next_.vertices++];
-            p = obj_parse_float(obj_parse_float(obj_parse_float(p + 1, to[0]), to[1]), to[2]);
+            ++p;
+            for (size_t axis = 0; axis < 3; ++axis) {
+                double value;
+                p = parseDouble(p, value);
+                to[axis] = float(value - origin_[axis]);
+            }
             return finite(to, 3);
         } else if (*p == 'f' && (p[1] == ' ' || p[1] == '\t')) {
             return face(++p);
@@ -239,6 +281,7 @@ private:
 
     Piece& piece_;
     SimpleObjMesh& mesh_;
+    const std::array<double, 3> origin_;
     std::vector<uint32_t>& corners_;
     ObjKeep keep_;
     Counts next_, end_;
@@ -315,6 +358,26 @@ void placeTexture(const std::vector<Piece>& pieces, const std::vector<uint32_t>&
     else mesh.texcoords.clear();
 }
 
+/// Whole thousands near the first vertex: 0 for what lies at home.
+std::array<double, 3> originOf(const Source& source, const std::vector<Counts>& before) {
+    const auto first = std::find_if(before.begin() + 1, before.end(), [](const Counts& counts) { return counts.vertices > 0; });
+    std::array<double, 3> origin{};
+    if (first == before.end()) return origin;
+    std::string buffer;
+    const std::string_view lines = source.lines(size_t(first - before.begin()) - 1, buffer);
+    for (const char *p = lines.data(), *end = p + lines.size(); p != end; p = nextLine(p)) {
+        p = skipBlanks(p);
+        if (*p != 'v' || (p[1] != ' ' && p[1] != '\t')) continue;
+        ++p;
+        for (double& value : origin) {
+            p = parseDouble(p, value);
+            value = std::abs(value) < 1e12 ? std::round(value / 1000) * 1000 : 0;
+        }
+        break;
+    }
+    return origin;
+}
+
 Result<ObjText> parse(const Source& source, ObjKeep keep) try {
     const std::vector<Counts> before = countPieces(source, true);
     const Counts& total = before.back();
@@ -328,9 +391,10 @@ Result<ObjText> parse(const Source& source, ObjKeep keep) try {
     std::vector<uint32_t> corners;   // by texture numbers
     if (!mesh.texcoords.empty()) parallelResize(corners, total.triangles * 3);
     std::vector<Piece> pieces(source.pieces());
+    if (keep.origin) content.origin = originOf(source, before);
     parallelFor(pieces.size(), [&](size_t i) {
         std::string buffer;
-        PieceParser(pieces[i], before[i], before[i + 1], mesh, corners, keep).parse(source.lines(i, buffer));
+        PieceParser(pieces[i], before[i], before[i + 1], content, corners, keep).parse(source.lines(i, buffer));
     });
     for (size_t i = 0; i < pieces.size(); ++i)
         if (size_t at = pieces[i].errorAt; at != std::string::npos)
@@ -347,19 +411,12 @@ Source sourceOf(const InputFile& file) {
     return {file.size(), [&](uint64_t position, char* to, size_t size) { return file.readAt(position, to, size); }};
 }
 
-/// A millimetre is fine enough for a room. Smaller models keep a ten-thousandth of their longest side.
-int positionDecimals(const SimpleObjMesh& mesh) {
-    float low[3], high[3];
-    std::fill_n(low, 3, INFINITY), std::fill_n(high, 3, -INFINITY);
-    for (size_t i = 0; i < mesh.positions.size(); ++i) low[i % 3] = std::min(low[i % 3], mesh.positions[i]), high[i % 3] = std::max(high[i % 3], mesh.positions[i]);
-    const float longest = std::max({high[0] - low[0], high[1] - low[1], high[2] - low[2]});
-    return longest > 0 && longest < 1 ? std::min(12, int(std::ceil(4 - std::log10(longest)))) : 3;
-}
 
 Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh, const ObjText* materials,
                    const ObjStyle& style, const Job& job) {
     const bool textured = !mesh.texcoords.empty() && mesh.isTextured();
     const bool hasMaterials = materials && !materials->faceMaterials.empty();
+    const std::array<double, 3> origin = materials ? materials->origin : std::array<double, 3>{};
     const int decimals = positionDecimals(mesh);
     OutputFile file(path);
     file.write(style.head);
@@ -367,12 +424,7 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
     writeLines(file, mesh.numVertices(), [&](std::string& text, size_t begin, size_t end) {
         for (size_t i = begin; i < end; ++i) {
             text += 'v';
-            for (int axis = 0; axis < 3; ++axis) {
-                text += ' ';
-                float value = mesh.positions[3 * i + size_t(axis)];
-                if (style.numbers == ObjNumbers::SixDigits) appendGeneral(text, value);
-                else appendFixed(text, value, decimals);
-            }
+            for (size_t axis = 0; axis < 3; ++axis) text += ' ', appendFixed(text, origin[axis] + mesh.positions[3 * i + axis], decimals);
             text += '\n';
         }
     });
@@ -408,39 +460,19 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
 }
 }
 
-const char* obj_parse_float(const char* p, float& result) {
-    p = skipBlanks(p);
-    bool negative = *p == '-';
-    if (*p == '-' || *p == '+') ++p;
-    if (const char first = char(*p | 0x20); first == 'n' || first == 'i') {
-        while (!isBlank(*p) && *p != '\n') ++p;
-        result = NAN;
-        return p;
-    }
+int positionDecimals(const SimpleObjMesh& mesh) {
+    float low[3], high[3];
+    std::fill_n(low, 3, INFINITY), std::fill_n(high, 3, -INFINITY);
+    for (size_t i = 0; i < mesh.positions.size(); ++i) low[i % 3] = std::min(low[i % 3], mesh.positions[i]), high[i % 3] = std::max(high[i % 3], mesh.positions[i]);
+    const float longest = std::max({high[0] - low[0], high[1] - low[1], high[2] - low[2]});
+    // A side of just 1 or 10 gets the same number of decimals again once it was rounded.
+    return longest > 0 ? std::clamp(int(std::floor(6.0001 - std::log10(double(longest)))), 0, 12) : 6;
+}
 
-    constexpr uint64_t full = (std::numeric_limits<uint64_t>::max() - 9) / 10;
-    uint64_t digits = 0;
-    double scale = 1;  // of integer digits beyond those that fit
-    for (; isDigit(*p); ++p) {
-        if (digits <= full) digits = digits * 10 + unsigned(*p - '0');
-        else scale *= 10;
-    }
-    int decimals = 0;
-    if (*p == '.') {
-        for (++p; isDigit(*p); ++p)
-            if (digits <= full && scale == 1 && decimals < 19) digits = digits * 10 + unsigned(*p - '0'), ++decimals;
-    }
-    double value = double(digits) * scale / powers[decimals];
-    if (*p == 'e' || *p == 'E') {
-        ++p;
-        bool shrinks = *p == '-';
-        if (*p == '-' || *p == '+') ++p;
-        int exponent = 0;
-        for (; isDigit(*p); ++p) exponent = std::min(exponent * 10 + (*p - '0'), 1000);
-        if (exponent > 19) value = 0;
-        else value = shrinks ? value / powers[exponent] : value * powers[exponent];
-    }
-    result = float(negative ? -value : value);
+const char* obj_parse_float(const char* p, float& result) {
+    double value;
+    p = parseDouble(p, value);
+    result = float(value);
     return p;
 }
 

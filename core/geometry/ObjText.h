@@ -4,6 +4,7 @@
 #include "core/base/Result.h"
 #include "core/geometry/SimpleObjMesh.h"
 
+#include <array>
 #include <cstdint>
 #include <filesystem>
 #include <string>
@@ -15,6 +16,7 @@ struct ObjKeep {
     bool texcoords = false;  ///< one pair per vertex; vertices along the texture's seams are doubled
     bool materials = false;
     bool shapes = false;
+    bool origin = false;     ///< survives world coordinates: positions count from `ObjText::origin`
 };
 
 struct ObjMaterial {
@@ -32,6 +34,7 @@ struct ObjShape {
 
 /// The content of an OBJ file.
 struct ObjText {
+    std::array<double, 3> origin{};       ///< to be added to every position; whole thousands
     SimpleObjMesh mesh;                   ///< polygons as fans of triangles; all indices are valid, all numbers finite
     bool texturedEverywhere = false;      ///< else the corners without texture lie at 0, 0
     std::string materialLibrary;          ///< named by "mtllib"
@@ -57,18 +60,15 @@ std::vector<SimpleObjMesh> meshesOfShapes(const ObjText& content);
 /// The text must end in a character that no number has, for instance a line feed.
 const char* obj_parse_float(const char* position, float& value);
 
-enum class ObjNumbers {
-    Thousandths,  ///< "%.3f": a grid of a millimetre; finer for models under a metre
-    SixDigits,    ///< "%g"
-};
-
 /// For the comment that begins our files.
 constexpr std::string_view productAddress = "https://orvalis.example";
 
-/// How `writeObj` writes, besides the faces.
+/// Decimals for the positions in every text format: steps of some millionths of the model's longest side.
+int positionDecimals(const SimpleObjMesh& mesh);
+
+/// How `writeObj` writes.
 struct ObjStyle {
     std::string head = {};  ///< the first lines
-    ObjNumbers numbers = ObjNumbers::Thousandths;
     std::string separator = {};  ///< between vertices and faces
 };
 

@@ -1,59 +1,71 @@
 #include "core/meshing/Chunks.h"
 
-#include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
 #include "core/meshing/Weld.h"
 
 #include <Eigen/Core>
+#include <Eigen/Geometry>
 #include <algorithm>
-#include <cmath>
-#include <map>
 
 namespace {
-constexpr float margin = 0.06123f;  // metres around the mesh
-constexpr double facesPerChunk = 7'500'000;
-constexpr int axisBits = 20;        // far vertices make the grid no larger
+struct Face {
+    Eigen::Vector3f corners;   ///< their sum
+    uint32_t number;
+};
+using Part = std::pair<size_t, size_t>;   ///< of the list of faces
 
-/// The number of each face's cube.
-std::vector<uint64_t> cubesOf(const SimpleObjMesh& mesh) {
-    Eigen::Map<const Eigen::Matrix3Xf> points(mesh.positions.data(), 3, Eigen::Index(mesh.numVertices()));
-    const Eigen::Vector3f origin = points.rowwise().minCoeff().array() - margin;
-    const Eigen::Vector3f extent = points.rowwise().maxCoeff().array() + margin - origin.array();
-    const float side = chunkSide(mesh.numFaces(), extent.data());
-    logFormat(" Single chunk volume size:  %.1f  Total cloud volume size:   %.1f %.1f %.1f", double(side), double(extent.x()),
-              double(extent.y()), double(extent.z()));
-    std::vector<uint64_t> cubes(mesh.numFaces());
-    parallelFor(cubes.size(), [&](size_t face) {
-        const uint32_t* corners = &mesh.indices[3 * face];
-        const Eigen::Vector3f centre = points.col(corners[0]) / 3 + points.col(corners[1]) / 3 + points.col(corners[2]) / 3;
-        for (int axis = 0; axis < 3; ++axis)
-            cubes[face] = cubes[face] << axisBits | uint64_t(std::clamp((centre[axis] - origin[axis]) / side, 0.f, float((1 << axisBits) - 1)));
-    }, 1 << 14);
-    return cubes;
+/// Cuts across the longest side, with as many faces before as behind.
+size_t halve(std::vector<Face>& faces, const Part& part) {
+    Eigen::AlignedBox3f box;
+    for (size_t i = part.first; i < part.second; ++i) box.extend(faces[i].corners);
+    Eigen::Index axis = 0;
+    box.sizes().maxCoeff(&axis);
+    const size_t middle = (part.first + part.second) / 2;
+    std::nth_element(faces.begin() + long(part.first), faces.begin() + long(middle), faces.begin() + long(part.second),
+                     [=](const Face& a, const Face& b) { return std::pair(a.corners[axis], a.number) < std::pair(b.corners[axis], b.number); });
+    return middle;
 }
 }
 
-float chunkSide(size_t faces, const float extent[3]) {
-    const double density = double(faces) / (double(extent[0]) * double(extent[1]) * double(extent[2]));
-    const double side = std::cbrt(facesPerChunk / density);
-    return std::isnan(side) ? 2.f : float(std::floor(std::clamp(side, 2.0, 20.0)));
-}
-
-std::vector<SimpleObjMesh> splitIntoChunks(SimpleObjMesh mesh) {
+std::vector<SimpleObjMesh> splitIntoChunks(SimpleObjMesh mesh, size_t mostFaces, std::vector<std::vector<uint8_t>>* atCuts) {
     if (mesh.indices.empty()) return {};
-    const std::vector<uint64_t> cubes = cubesOf(mesh);
-    std::map<uint64_t, size_t> begins;
-    for (uint64_t cube : cubes) ++begins[cube];
-    ObjText sorted;
-    size_t next = 0;
-    for (auto& [cube, begin] : begins) {
-        sorted.shapes.push_back({{}, next});
-        next += std::exchange(begin, next);
+    std::vector<Face> faces(mesh.numFaces());
+    parallelFor(faces.size(), [&](size_t face) {
+        auto corner = [&](size_t k) { return Eigen::Vector3f::Map(&mesh.positions[3 * size_t(mesh.indices[3 * face + k])]); };
+        faces[face] = {corner(0) + corner(1) + corner(2), uint32_t(face)};
+    }, 1 << 14);
+    std::vector<Part> parts{{0, faces.size()}};
+    while (parts[0].second - parts[0].first > mostFaces) {   // all are of one size
+        std::vector<Part> halves(2 * parts.size());
+        parallelFor(parts.size(), [&](size_t i) {
+            const size_t middle = halve(faces, parts[i]);
+            halves[2 * i] = {parts[i].first, middle}, halves[2 * i + 1] = {middle, parts[i].second};
+        });
+        parts = std::move(halves);
     }
+
+    ObjText sorted;
     sorted.mesh = {std::move(mesh.positions), {}, std::vector<uint32_t>(mesh.indices.size())};
-    for (size_t face = 0; face < cubes.size(); ++face)
-        std::copy_n(&mesh.indices[3 * face], 3, &sorted.mesh.indices[3 * begins[cubes[face]]++]);
+    for (const Part& part : parts) sorted.shapes.push_back({{}, part.first});
+    parallelFor(parts.size(), [&](size_t i) {
+        std::sort(faces.begin() + long(parts[i].first), faces.begin() + long(parts[i].second), [](const Face& a, const Face& b) { return a.number < b.number; });
+        for (size_t face = parts[i].first; face < parts[i].second; ++face) std::copy_n(&mesh.indices[3 * size_t(faces[face].number)], 3, &sorted.mesh.indices[3 * face]);
+    });
+    if (atCuts) {
+        constexpr uint32_t nobody = ~0u;
+        std::vector<uint32_t> last(sorted.mesh.numVertices(), nobody);
+        std::vector<uint8_t> shared(last.size());
+        auto forVertices = [&](auto&& visit) {   // in the order that they get in each part
+            std::fill(last.begin(), last.end(), nobody);
+            for (uint32_t part = 0; part < parts.size(); ++part)
+                for (size_t corner = 3 * parts[part].first; corner < 3 * parts[part].second; ++corner)
+                    if (const uint32_t vertex = sorted.mesh.indices[corner]; last[vertex] != part) visit(part, vertex), last[vertex] = part;
+        };
+        forVertices([&](uint32_t, uint32_t vertex) { shared[vertex] = last[vertex] != nobody; });
+        atCuts->assign(parts.size(), {});
+        forVertices([&](uint32_t part, uint32_t vertex) { (*atCuts)[part].push_back(shared[vertex]); });
+    }
     return meshesOfShapes(sorted);
 }
 

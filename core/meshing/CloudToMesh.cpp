@@ -234,8 +234,7 @@ Result<SaveAnchorReturnInfo> ConvertCloudToMesh(const std::filesystem::path& pat
     made.inputNumVerts = content.mesh.numVertices(), made.inputNumFaces = content.mesh.numFaces();
     simplify_mesh(content, content.mesh.numFaces() / 5, {}, job.part(0.9f, 0.98f));
     if (!content.mesh.numFaces()) return Failure{"The points give no surface"};
-    // Six digits: a tenth of a millimetre up to 100 m.
-    if (auto written = writeObj(output, content, {.numbers = ObjNumbers::SixDigits}, job); !written) return written.failure();
+    if (auto written = writeObj(output, content, {}, job); !written) return written.failure();
     if (job.cancelled()) return Failure{"Cancelled"};
     made.numVerts = content.mesh.numVertices(), made.numFaces = content.mesh.numFaces(), made.success = 1;
     job.report(1);

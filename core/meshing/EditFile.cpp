@@ -20,7 +20,7 @@ bool isFinite(const std::vector<float>& values) {
 Result<void> edited(const std::string& input, const std::string& output, const MeshFileEdit& edit, const Job& job, const MeshWork& work,
                     SaveAnchorReturnInfo& info) {
     if (edit.fraction && !(*edit.fraction > 0 && *edit.fraction <= 1)) return Failure{"The share of faces to keep must lie between 0 and 1"};
-    auto content = readObj(input, {.materials = edit.materials});
+    auto content = readObj(input, {.materials = edit.materials, .origin = true});
     if (!content) return content.failure();
     SimpleObjMesh& mesh = content->mesh;
     const size_t faces = mesh.numFaces();
@@ -29,7 +29,7 @@ Result<void> edited(const std::string& input, const std::string& output, const M
     if (!faces) return Failure{"\"" + input + "\" has no faces"};
     if (edit.fraction && std::llround(double(*edit.fraction) * double(faces)) <= 3) return Failure{"Object will not survive such extreme decimation"};
 
-    weld(mesh);
+    weld(mesh, &content->faceMaterials);
     if (edit.fraction) {   // vertices without a face would count as kept ones
         content->shapes = {{"", 0}};
         mesh = std::move(meshesOfShapes(*content)[0]);
@@ -40,8 +40,10 @@ Result<void> edited(const std::string& input, const std::string& output, const M
     if (!mesh.numFaces()) return Failure{"Nothing would remain of the mesh"};
     if (edit.fraction && mesh.numFaces() >= faces) return Failure{"Unable to reduce mesh."};
     if (!isFinite(mesh.positions)) return Failure{"The mesh is too large to work with"};
+    if (edit.fraction && double(mesh.numFaces()) > 1.1 * double(*edit.fraction) * double(faces) + 4)
+        job.note("No more faces can go without harm to the shape: " + std::to_string(mesh.numFaces()) + " of " + std::to_string(faces) + " remain");
 
-    if (auto written = writeObj(output, *content, edit.style, job); !written) return written;
+    if (auto written = writeObj(output, *content, {"# OBJ Exported by " + std::string(productAddress) + " \n"}, job); !written) return written;
     info.numVerts = mesh.numVertices();
     info.numFaces = mesh.numFaces();
     info.success = 1;

@@ -8,9 +8,8 @@
 #include <optional>
 #include <string>
 
-/// How an edit reads, judges and writes, besides its work.
+/// How an edit reads and judges, besides its work.
 struct MeshFileEdit {
-    ObjStyle style = {.numbers = ObjNumbers::SixDigits};
     std::optional<float> fraction = {};  ///< of the faces that a simplification keeps
     bool materials = false;              ///< the work keeps them with their faces
 };

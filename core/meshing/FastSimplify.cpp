@@ -2,14 +2,18 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/meshing/Chunks.h"
 #include "core/meshing/Quadric.h"
 #include "core/meshing/StoreMesh.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 namespace {
-constexpr int mostPasses = 15;
+constexpr int mostPasses = 200;          // far more than it takes for errors as large as the mesh
+constexpr size_t facesPerPart = 150'000;
+constexpr double leastShareInParts = 0.1;   // their cuts stay, so the rest is better left to the last run
 constexpr int passesPerRefresh = 5;
 
 struct Vertex {
@@ -34,7 +38,8 @@ struct Reference {
 
 class Simplifier {
 public:
-    Simplifier(ObjText& content, bool keepBorder) : keepBorder_(keepBorder) {
+    /// Vertices that are `fixed` stay where they are.
+    Simplifier(ObjText& content, bool keepBorder, std::vector<uint8_t> fixed = {}) : fixed_(std::move(fixed)), keepBorder_(keepBorder) {
         const SimpleObjMesh& mesh = content.mesh;
         vertices_.resize(mesh.numVertices());
         parallelFor(vertices_.size(), [&](size_t v) {
@@ -56,23 +61,33 @@ public:
     void run(size_t target, double aggressiveness, const Job& job) {
         const size_t start = triangles_.size();
         remaining_ = start;
+        const double unit = 1e-8 * meanSquaredEdge();
         for (int pass = 0; pass < mostPasses && remaining_ > target; ++pass) {
             float done = float(start - remaining_) / float(std::max<size_t>(start - target, 1));
             if (!job.report(done)) return;
             if (pass % passesPerRefresh == 0) refresh(pass == 0);
             for (Triangle& triangle : triangles_) triangle.dirty = false;
-            const double threshold = 1e-9 * std::pow(pass + 3, aggressiveness);
+            const double threshold = unit * std::pow(pass + 3, aggressiveness);
+            const size_t before = remaining_;
+            bool waiting = false;   // triangles that are still too dear
             if (pass % passesPerRefresh == 0)
                 logFormat("iteration %d - triangles %zu thresholdz %g   agg: %.0f", pass, remaining_, threshold, aggressiveness);
             for (size_t t = 0; t < triangles_.size() && remaining_ > target; ++t) {
                 if (t % 65536 == 0 && job.cancelled()) return;
                 const Triangle& triangle = triangles_[t];
-                if (triangle.least > threshold || triangle.deleted || triangle.dirty) continue;
+                if (triangle.deleted || triangle.dirty) continue;
+                if (triangle.least > threshold) {
+                    waiting = true;
+                    continue;
+                }
                 for (int edge = 0; edge < 3; ++edge)
                     if (triangle.errors[edge] < threshold && collapse(triangle.corners[edge], triangle.corners[(edge + 1) % 3])) break;
             }
+            if (remaining_ == before && !waiting) return;
         }
     }
+
+    size_t numFaces() const { return triangles_.size(); }
 
     void store(ObjText& content) const {
         storeMesh(vertices_, triangles_, content.mesh);
@@ -134,6 +149,13 @@ private:
         }
     }
 
+    double meanSquaredEdge() const {
+        double sum = 0;
+        for (const Triangle& triangle : triangles_)
+            for (int i = 0; i < 3; ++i) sum += (position(triangle, i) - position(triangle, (i + 1) % 3)).squaredNorm();
+        return sum / double(3 * std::max<size_t>(triangles_.size(), 1));
+    }
+
     const Eigen::Vector3d& position(const Triangle& triangle, int corner) const {
         return vertices_[triangle.corners[corner]].position;
     }
@@ -158,6 +180,7 @@ private:
     }
 
     bool collapse(uint32_t kept, uint32_t removed) {
+        if (!fixed_.empty() && (fixed_[kept] || fixed_[removed])) return false;
         Vertex& a = vertices_[kept];
         const Vertex& b = vertices_[removed];
         if (keepBorder_ ? a.border || b.border : a.border != b.border) return false;
@@ -224,13 +247,46 @@ private:
     std::vector<Triangle> triangles_;
     std::vector<Reference> references_;
     std::vector<char> vanishingA_, vanishingB_;
+    std::vector<uint8_t> fixed_;
     size_t remaining_ = 0;
     bool keepBorder_;
 };
 }
 
 void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options, const Job& job) {
+    const size_t faces = content.mesh.numFaces();
+    const auto& materials = content.faceMaterials;
+    const int32_t material = materials.empty() ? -1 : materials[0];
+    const bool sameEverywhere = std::all_of(materials.begin(), materials.end(), [=](int32_t one) { return one == material; });
+    const double share = std::max(double(targetFaces) / double(std::max<size_t>(faces, 1)), leastShareInParts);
+    Job rest = job;
+    if (faces > 3 * facesPerPart && share < 0.9 && sameEverywhere) {
+        std::vector<std::vector<uint8_t>> atCuts;
+        std::vector<SimpleObjMesh> parts = splitIntoChunks(std::move(content.mesh), facesPerPart, &atCuts);
+        const Job first = job.part(0, 0.5f);
+        std::atomic<size_t> done = 0;
+        parallelFor(parts.size(), [&](size_t i) {
+            ObjText part;
+            part.mesh = std::move(parts[i]);
+            Simplifier simplifier(part, options.keepBorder, std::move(atCuts[i]));
+            simplifier.run(size_t(share * double(simplifier.numFaces())), options.aggressiveness, first.part(0, 0));
+            simplifier.store(part);
+            parts[i] = std::move(part.mesh);
+            first.report(float(++done) / float(parts.size()));
+        });
+        content.mesh = joinChunks(std::exchange(parts, {}));
+        if (!materials.empty()) content.faceMaterials.assign(content.mesh.numFaces(), material);
+        rest = job.part(0.5f, 1);
+        if (job.cancelled()) return;
+    }
     Simplifier simplifier(content, options.keepBorder);
-    simplifier.run(targetFaces, options.aggressiveness, job);
+    simplifier.run(targetFaces, options.aggressiveness, rest);
     simplifier.store(content);
+}
+
+void simplifyFast(SimpleObjMesh& mesh, size_t targetFaces, const Job& job) {
+    ObjText content;
+    content.mesh = std::move(mesh);
+    simplify_mesh(content, targetFaces, {}, job);
+    mesh = std::move(content.mesh);
 }

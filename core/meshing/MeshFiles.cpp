@@ -5,14 +5,12 @@
 #include "core/meshing/EditFile.h"
 #include "core/meshing/Smooth.h"
 
-static const MeshFileEdit thousandths{.style = {.head = "# OBJ Exported by " + std::string(productAddress) + " \n"}};
-
 SaveAnchorReturnInfo UndupeVertsFile(const std::string& path, const Job& job) {
     return UndupeVertsFileWithOffset(path, Eigen::Vector3f::Zero(), job);
 }
 
 SaveAnchorReturnInfo UndupeVertsFileWithOffset(const std::string& path, const Eigen::Vector3f& offset, const Job& job) {
-    return editMeshFile(path, path, thousandths, job, [&](ObjText& content, const Job&) -> Result<void> {
+    return editMeshFile(path, path, {}, job, [&](ObjText& content, const Job&) -> Result<void> {
         auto& positions = content.mesh.positions;
         parallelFor(positions.size(), [&](size_t i) { positions[i] += offset[Eigen::Index(i % 3)]; }, 1 << 16);
         return {};
@@ -20,11 +18,16 @@ SaveAnchorReturnInfo UndupeVertsFileWithOffset(const std::string& path, const Ei
 }
 
 SaveAnchorReturnInfo SmoothMeshFile(const std::string& input, const std::string& output, int iterations, const Job& job) {
-    return editMeshFile(input, output, thousandths, job, [&](ObjText& content, const Job& step) -> Result<void> {
+    return editMeshFile(input, output, {}, job, [&](ObjText& content, const Job& step) -> Result<void> {
         if (iterations > 0) logFormat(" Smoothing for %i iterations...", iterations);
-        IsoMesh surface{std::move(content.mesh.positions), {}, std::move(content.mesh.indices)};
-        laplacian_smooth(surface, iterations, step);
-        content.mesh = {std::move(surface.vertices), {}, std::move(surface.indices)};
+        smoothMesh(content.mesh, iterations, step);
+        return {};
+    });
+}
+
+SaveAnchorReturnInfo SmoothMeshFileOpenMesh(const std::string& input, const std::string& output, int iterations, const Job& job) {
+    return editMeshFile(input, output, {}, job, [&](ObjText& content, const Job& step) -> Result<void> {
+        smoothGently(content.mesh, iterations, step);
         return {};
     });
 }

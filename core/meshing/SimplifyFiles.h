@@ -11,7 +11,7 @@
 SaveAnchorReturnInfo simplify_mesh_file(const std::string& input, const std::string& output, bool keepBorder, float fraction, const Job& job = {});
 SaveAnchorReturnInfo SimplifyMeshFile(const std::string& input, const std::string& output, float fraction, const Job& job = {});
 
-/// Most faces go by the fast way, the rest by edge collapse in order of cost. Keeps a little more than `fraction`.
+/// Most faces go by the fast way, the rest by edge collapse in order of cost.
 SaveAnchorReturnInfo SimplifyMeshFileCombo(const std::string& input, const std::string& output, float fraction, const Job& job = {});
 
 /// Edge collapse in order of cost, down to a share of the faces.
@@ -22,7 +22,5 @@ SaveAnchorReturnInfo SimplifyMeshFileVCG(const std::string& input, const std::st
 SaveAnchorReturnInfo EqualizeMeshFaces(const std::string& input, const std::string& output, float fraction, const Job& job = {});
 SaveAnchorReturnInfo SimplifyMeshFileOpenMesh(const std::string& input, const std::string& output, float fraction, const Job& job = {});
 
-/// For meshes of many millions of faces: cuts them into cubes that are simplified side by side, joins these
-/// without seams, and simplifies the whole a last time.
-SaveAnchorReturnInfo SimplifyMeshFileChunks(const std::string& input, const std::string& output, bool isPhone, float fraction,
-                                            const Job& job = {});
+/// For meshes of many millions of faces: today the fast way, which works on their parts side by side.
+SaveAnchorReturnInfo SimplifyMeshFileChunks(const std::string& input, const std::string& output, float fraction, const Job& job = {});

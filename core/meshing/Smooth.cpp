@@ -77,3 +77,9 @@ void laplacian_smooth(IsoMesh& mesh, int iterations, const Job& job) {
         if (!mesh.normals.empty()) average(mesh.normals);
     }
 }
+
+void smoothMesh(SimpleObjMesh& mesh, int iterations, const Job& job) {
+    IsoMesh surface{std::move(mesh.positions), {}, std::move(mesh.indices)};
+    laplacian_smooth(surface, iterations, job);
+    mesh = {std::move(surface.vertices), {}, std::move(surface.indices)};
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/Job.h"
+#include "core/geometry/SimpleObjMesh.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -22,3 +23,6 @@ void compute_vertex_normals(IsoMesh& mesh);
 /// Moves every vertex to the mean of itself and its neighbours, all at once, `iterations` times.
 /// Normals follow the same way, if there are any, and lose their length. A cancelled run does fewer iterations.
 void laplacian_smooth(IsoMesh& mesh, int iterations, const Job& job = {});
+void smoothMesh(SimpleObjMesh& mesh, int iterations, const Job& job = {});
+/// With OpenMesh's Laplacian, which shrinks less.
+void smoothGently(SimpleObjMesh& mesh, int iterations, const Job& job = {});

@@ -1,6 +1,5 @@
-#include "core/meshing/EditFile.h"
-#include "core/meshing/MeshFiles.h"
 #include "core/meshing/OpenMeshMesh.h"
+#include "core/meshing/Smooth.h"
 
 #include <OpenMesh/Tools/Smoother/JacobiLaplaceSmootherT.hh>
 
@@ -12,17 +11,13 @@ struct MyTraits : OpenMesh::DefaultTraits {
 using Mesh = OpenMesh::TriMesh_ArrayKernelT<MyTraits>;
 }
 
-SaveAnchorReturnInfo SmoothMeshFileOpenMesh(const std::string& input, const std::string& output, int iterations,
-                                            const Job& job) {
-    return editMeshFile(input, output, {}, job, [&](ObjText& content, const Job& step) -> Result<void> {
-        Mesh mesh;
-        toOpenMesh(content.mesh, mesh);
-        content.mesh = {};
-        using Smoother = OpenMesh::Smoother::JacobiLaplaceSmootherT<Mesh>;
-        Smoother smoother(mesh);
-        smoother.initialize(Smoother::Tangential_and_Normal, Smoother::C1);  // with uniform weights
-        for (int i = 0; i < iterations && step.report(float(i) / float(iterations)); ++i) smoother.smooth(1);
-        content.mesh = fromOpenMesh(mesh);
-        return {};
-    });
+void smoothGently(SimpleObjMesh& mesh, int iterations, const Job& job) {
+    Mesh smoothed;
+    toOpenMesh(mesh, smoothed);
+    mesh = {};
+    using Smoother = OpenMesh::Smoother::JacobiLaplaceSmootherT<Mesh>;
+    Smoother smoother(smoothed);
+    smoother.initialize(Smoother::Tangential_and_Normal, Smoother::C1);  // with uniform weights
+    for (int i = 0; i < iterations && job.report(float(i) / float(iterations)); ++i) smoother.smooth(1);
+    mesh = fromOpenMesh(smoothed);
 }

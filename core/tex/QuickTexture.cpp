@@ -540,7 +540,7 @@ const tex::ModelStyle style{
     .head = "# " + std::string(productAddress) + "\n",
     .material = "Ka 0.200000 0.200000 0.200000\nKd 1.000000 1.000000 1.000000\nKs 1.000000 1.000000 1.000000\n"
                 "Tr 0.000000\nillum 2\nNs 0.000000\n",
-    .positionDecimals = 3, .texcoordDecimals = 6, .jpegQuality = 100};
+    .texcoordDecimals = 6, .jpegQuality = 100};
 
 SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& framesFolder, const std::string& outputFolder,
                               const std::string& imagesFolder, const Job& job, Result<Painted> (*paint)(const Scan&, const Job&)) {

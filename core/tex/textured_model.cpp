@@ -5,6 +5,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/base/TextLines.h"
+#include "core/geometry/ObjText.h"
 
 #include <filesystem>
 
@@ -52,11 +53,12 @@ Pixels8 to_single_channel(const Pixels8& image) {
 }
 
 void writeObj(OutputFile& file, const SimpleObjMesh& mesh, const std::string& name, const ModelStyle& style) {
+    const int decimals = positionDecimals(mesh);
     file.write(style.head + "mtllib " + name + ".mtl\n");
     writeLines(file, mesh.numVertices(), [&](std::string& text, size_t begin, size_t end) {
         for (size_t v = begin; v < end; ++v) {
             text += 'v';
-            for (size_t c = 0; c < 3; ++c) text += ' ', appendFixed(text, mesh.positions[3 * v + c], style.positionDecimals);
+            for (size_t c = 0; c < 3; ++c) text += ' ', appendFixed(text, mesh.positions[3 * v + c], decimals);
             text += '\n';
         }
     });

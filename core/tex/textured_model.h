@@ -15,7 +15,7 @@ struct ModelStyle {
     std::string head = {};  ///< the first lines
     std::string material = "Ka 0.100000 0.100000 0.100000\nKd 1.000000 1.000000 1.000000\nKs 0.000000 0.000000 0.000000\n"
                            "Tr 0.000000\nillum 1\nNs 1.000000\n";
-    int positionDecimals = 4, texcoordDecimals = 5, jpegQuality = 90;
+    int texcoordDecimals = 5, jpegQuality = 90;
 };
 
 /// A mesh with one texture.

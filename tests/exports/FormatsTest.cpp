@@ -88,7 +88,7 @@ public:
         }
         const std::string obj = "mtllib textured_output.mtl\n" + vertices.str() + texcoords + "usemtl paint\n" + faces.str();
         EXPECT_TRUE(writeFile(folder / "textured_output.obj", obj));
-        EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl material_0\nmap_Kd textured_output.jpg\n"));
+        EXPECT_TRUE(writeFile(folder / "textured_output.mtl", "newmtl paint\nmap_Kd textured_output.jpg\n"));
         EXPECT_TRUE(writeFile(folder / "export.obj", obj.substr(obj.find("v "), obj.find("vt ") - obj.find("v ")) + "f 1 2 3\n"));
         EXPECT_TRUE(writeJpeg(folder / "textured_output.jpg", texture, 100));
 
@@ -306,7 +306,7 @@ TEST(Export, AllFormatsHoldTheModelThatTheScanHas) {
     const auto scan = box.open();
     scan->scanInfo->numFaces = 1;
     ASSERT_TRUE(scan->saveScanInfo());
-    auto run = [&](uint32_t faces, bool textured) { return bool(MakesFaces(faces, textured).run(*scan)); };
+    auto run = [&](uint32_t faces, bool textured) { return bool(MakesFaces(faces, textured).run(*scan, {}, Edits::MayGo)); };
     auto cropped = [&] {   // three faces are left
         auto model = EditedModel::open(*scan);
         return model && model->cropped([](SimpleMesh& mesh) { mesh.mesh.indices.resize(9); }).save(*scan);

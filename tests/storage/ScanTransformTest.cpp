@@ -51,7 +51,7 @@ TEST_F(ScanTransform, MovesAllThatLiesInTheScansCoordinates) {
     }
     EXPECT_EQ(record("frame_00007.json")["gpsTime"], 5);
     EXPECT_EQ(read("frame_00008.json"), "damaged");
-    EXPECT_NE(read("export.obj").find("v 0.000 2.000 -1.000\n"), std::string::npos);
+    EXPECT_NE(read("export.obj").find("v 0.000000 2.000000 -1.000000\n"), std::string::npos);
     SimpleCloud cloud;
     ASSERT_TRUE(cloud.loadCloud(folder.path() / "points.ply"));
     EXPECT_EQ(cloud.points(), std::vector{Eigen::Vector3d(0, 2, -1)});

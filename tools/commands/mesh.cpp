@@ -7,6 +7,7 @@
 #include "core/base/OutputFile.h"
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <nlohmann/json.hpp>
 
@@ -17,9 +18,11 @@ static void mesh(const Arguments& arguments) {
     SaveAnchorReturnInfo made;
     if (extensionOf(word) == ".ply") {
         if (output.empty()) throw UsageError("Name the new file: --out FILE");
-        // Without a job of its own, so that Ctrl-C ends the library's work at once.
+        const Job job = terminalJob("Points to mesh");
+        std::signal(SIGINT, SIG_DFL);   // the library can't be asked to stop
+        job.report(0);
         orThrow(writeWhereNamed(output, [&](const std::filesystem::path& path) -> Result<void> {
-            const auto converted = ConvertCloudToMesh(word, path);
+            const auto converted = ConvertCloudToMesh(word, path, job);
             if (!converted) return converted.failure();
             made = *converted;
             return {};

@@ -107,10 +107,7 @@ Pixels8 normalPicture(const std::vector<SurfacePoint>& seen, int width, int heig
 }
 
 void writeMesh(const std::filesystem::path& path, const IsoMesh& mesh, float scale, const Eigen::Vector3f& offset) {
-    OutputFile file(path);
-    file.write("# " + std::string(productAddress) + "\n");
-    append_mesh_obj(mesh, file, 0, scale, offset);
-    require(file.commit());
+    require(writeObj(path, inMetres(mesh, scale, offset), {"# " + std::string(productAddress) + "\n"}));
 }
 
 /// `ReferenceGrid`, 3 m wide, from half a metre before the first camera.

@@ -28,7 +28,7 @@ void appendVector(std::string& text, const float* values, int components, int de
     text += ')';
 }
 
-std::string extentOf(const SimpleObjMesh& mesh) {
+std::string extentOf(const SimpleObjMesh& mesh, int decimals) {
     float low[3] = {}, high[3] = {};
     for (size_t i = 0; i < mesh.positions.size(); ++i) {
         const float value = mesh.positions[i];
@@ -36,9 +36,9 @@ std::string extentOf(const SimpleObjMesh& mesh) {
         high[i % 3] = i < 3 ? value : std::max(high[i % 3], value);
     }
     std::string text = "[";
-    appendVector(text, low, 3, 3);
+    appendVector(text, low, 3, decimals);
     text += ", ";
-    appendVector(text, high, 3, 3);
+    appendVector(text, high, 3, decimals);
     return text + "]\n";
 }
 }
@@ -47,16 +47,17 @@ Result<void> convertObjToUSDA(const std::filesystem::path& obj, const std::files
                               std::string_view header, std::string footer) {
     auto mesh = readTexturedModel(obj);
     if (!mesh) return mesh.failure();
+    const int decimals = positionDecimals(*mesh);
     OutputFile file(usda);
     file.write(header);
-    file.write(extentOf(*mesh));
+    file.write(extentOf(*mesh, decimals));
     writeList(file, "int[] faceVertexCounts", mesh->numFaces(), ", ", [](std::string& text, size_t) { text += '3'; });
     auto index = [&](std::string& text, size_t i) { appendNumber(text, (long long)(mesh->indices[i])); };
     file.write("\n");
     writeList(file, "int[] faceVertexIndices", mesh->indices.size(), ",", index);
     file.write("\nrel material:binding = </scan/Materials/defaultMaterial>\n");
     writeList(file, "point3f[] points", mesh->numVertices(), ",",
-              [&](std::string& text, size_t i) { appendVector(text, &mesh->positions[3 * i], 3, 3); });
+              [&](std::string& text, size_t i) { appendVector(text, &mesh->positions[3 * i], 3, decimals); });
     file.write("\n");
     writeList(file, "texCoord2f[] primvars:st", mesh->numVertices(), ",",
               [&](std::string& text, size_t i) { appendVector(text, &mesh->texcoords[2 * i], 2, 4); });

@@ -83,13 +83,3 @@ TEST(DensePipeline, LiveFramesTakeTurnsWithTheHalves) {
 TEST(DensePipeline, AMeshThatCantBeWrittenIsAFailure) {
     EXPECT_EQ(roomSeenBy(2, 0)->save_mesh("/nowhere/mesh.obj", {0, 0, 0}).success, 0);
 }
-
-TEST(MarchingCubes, AppendedMeshesCountOn) {
-    const IsoMesh triangle{{10.5f, 0, 0, 1, 0, 0, 0, 1, 0}, {}, {0, 1, 2}};
-    TemporaryFolder folder;
-    OutputFile file(folder.path() / "mesh.obj");
-    append_mesh_obj(triangle, file, 100, 0.01f, {1, 2, 3});
-    ASSERT_TRUE(file.commit());
-    EXPECT_EQ(*readFile(folder.path() / "mesh.obj"),
-              "v 1.105 2.000 3.000\nv 1.010 2.000 3.000\nv 1.000 2.010 3.000\nf 101 102 103\n");
-}

@@ -1,5 +1,6 @@
 #include "core/Fusion/Fusion.h"
 #include "core/Fusion/OVFusion.h"
+#include "core/base/OutputFile.h"
 #include "core/geometry/ObjText.h"
 #include "tests/core/Fusion/BallInRoom.h"
 

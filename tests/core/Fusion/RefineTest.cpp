@@ -61,9 +61,39 @@ TEST_F(Refine, BothWaysFindTheTrueSurfaceInSpiteOfABrokenDepthFile) {
         EXPECT_GT(mesh.numFaces(), 100'000u);
         // With vertices at the middles of edges it would be 4 mm.
         const std::vector<float> off = errors(mesh);
-        EXPECT_LT(median(off), 0.0015f);   // files have whole millimetres
+        EXPECT_LT(median(off), 0.0015f);
         EXPECT_LT(std::count_if(off.begin(), off.end(), [](float error) { return error > 2 * voxel; }), long(off.size() / 100));
     }
+}
+
+/// How smooth what the mesh shows is: the share of its edges that bend by more than 30 degrees, and its faces without area.
+struct Smoothness { double bent; size_t flat; };
+Smoothness smoothnessOf(const SimpleObjMesh& mesh) {
+    std::map<std::pair<uint32_t, uint32_t>, Eigen::Vector3f> open;
+    Smoothness found{};
+    size_t edges = 0;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        Eigen::Vector3f corners[3];
+        for (size_t k = 0; k < 3; ++k) corners[k] = Eigen::Vector3f::Map(&mesh.positions[3 * size_t(mesh.indices[i + k])]);
+        const Eigen::Vector3f cross = (corners[1] - corners[0]).cross(corners[2] - corners[0]), normal = cross.normalized();
+        found.flat += cross.norm() == 0;
+        for (size_t k = 0; k < 3; ++k) {
+            const auto [edge, isNew] = open.try_emplace(std::minmax(mesh.indices[i + k], mesh.indices[i + (k + 1) % 3]), normal);
+            if (!isNew) ++edges, found.bent += edge->second.dot(normal) < std::cos(30 * M_PI / 180);
+        }
+    }
+    found.bent /= double(edges);
+    return found;
+}
+
+// Rounding between the steps would dent it.
+TEST_F(Refine, WhatIsSmoothStaysSmooth) {
+    writeScan(60, 0.25f);
+    args.voxel_size_mm = 4, args.truncation_dist_mm = 24;
+    ASSERT_EQ(processFramesOpen3d(scan, scan, scan, args).success, 1);
+    const Smoothness fine = smoothnessOf(readObj(refined)->mesh);
+    EXPECT_LT(fine.bent, 0.005);
+    EXPECT_EQ(fine.flat, 0u);
 }
 
 // A seam would be a row of open edges in one plane of the grid, with faces that leave this plane.

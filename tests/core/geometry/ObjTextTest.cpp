@@ -56,9 +56,10 @@ TEST(ObjText, KeepsMaterials) {
     EXPECT_EQ(content->materials, (vector<ObjMaterial>{{"wood", ""}, {"red", ""}}));
     EXPECT_EQ(content->faceMaterials, (vector<int32_t>{-1, 1, 1, 0}));
     TemporaryFolder folder;
-    ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, {"", ObjNumbers::SixDigits}));
+    ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, {}));
     EXPECT_EQ(readFile(folder.path() / "m.obj").value(),
-              "mtllib a b.mtl\n" + corners + "f 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
+              "mtllib a b.mtl\nv 0.00000 0.00000 0.00000\nv 1.00000 0.00000 0.00000\nv 1.00000 1.00000 0.00000\nv 0.00000 1.00000 0.00000\n"
+              "v 0.50000 2.00000 0.00000\nf 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
 }
 
 TEST(ObjText, SplitsVerticesAtSeams) {
@@ -109,13 +110,36 @@ TEST(ObjText, GoesRoundInManySlices) {
     for (int i = 0; i < 600'000; ++i) mesh.indices.push_back(random() % 100'000);
     TemporaryFolder folder;
     std::string path = folder.path() / "mesh.obj";
-    for (ObjNumbers numbers : {ObjNumbers::Thousandths, ObjNumbers::SixDigits}) {
-        ASSERT_TRUE(writeObj(path, mesh, {"# head\n", numbers}));
-        EXPECT_TRUE(readObj(path)->mesh == mesh);
-        EXPECT_EQ(ReadObjInfo(path.c_str()), 100'000 + (uint64_t(200'000) << 32));
-    }
+    ASSERT_TRUE(writeObj(path, mesh, {"# head\n"}));
+    EXPECT_TRUE(readObj(path)->mesh == mesh);
+    EXPECT_EQ(ReadObjInfo(path.c_str()), 100'000 + (uint64_t(200'000) << 32));
     std::string text = *readFile(path);
     EXPECT_EQ(parseObj(text + "f 1 2\n").reason(), "A face needs three corners (line 300002)");
+}
+
+TEST(ObjText, KeepsTheShapeOfAnyModelAnywhere) {
+    std::mt19937 random(5);
+    TemporaryFolder folder;
+    const auto path = folder.path() / "mesh.obj";
+    for (const double size : {0.02, 1., 10., 4000.}) {
+        for (const double place : {0., 5'412'345.}) {
+            SCOPED_TRACE(std::to_string(size) + " at " + std::to_string(place));
+            ObjText content;
+            content.origin = {place ? 448'000. : 0., place ? 5'412'000. : 0., 0};
+            for (int i = 0; i < 3000; ++i) content.mesh.positions.push_back(float(size * double(random()) / double(random.max())));
+            for (uint32_t i = 0; i < 3; ++i) content.mesh.positions[i] = 0, content.mesh.positions[i + 3] = float(size), content.mesh.indices.push_back(i);
+            ASSERT_TRUE(writeObj(path, content, {}));
+            const std::string once = *readFile(path);
+            auto read = readObj(path, {.origin = true});
+            ASSERT_TRUE(read) << read.reason();
+            double farthest = 0;
+            for (size_t i = 0; i < content.mesh.positions.size(); ++i)
+                farthest = std::max(farthest, std::abs(read->origin[i % 3] + read->mesh.positions[i] - content.origin[i % 3] - content.mesh.positions[i]));
+            EXPECT_LT(farthest, 6e-6 * size);
+            ASSERT_TRUE(writeObj(path, *read, {}));
+            EXPECT_EQ(*readFile(path), once);
+        }
+    }
 }
 
 TEST(ObjText, LinesMayHaveAnyLength) {

@@ -27,7 +27,7 @@ TEST(SimpleMesh, WritesTextureCoordinatesOnlyWhenAllHaveThem) {
     ASSERT_EQ(mesh.saveObj(path), 0);
     EXPECT_EQ(*readFile(path),
               "# Obj  \nmtllib textured_output.mtl\nusemtl material_0\n"
-              "v 0.000 0.000 0.000\nv 1.000 0.123 0.000\nv 1.000 0.000 1.000\nv 0.000 0.000 1.000\n"
+              "v 0.000000 0.000000 0.000000\nv 1.000000 0.123450 0.000000\nv 1.000000 0.000000 1.000000\nv 0.000000 0.000000 1.000000\n"
               "vt 0.0000 0.0000\nvt 0.5000 0.0000\nvt 1.0000 1.0000\nvt 0.0000 1.0000\nf 1/1 2/2 3/3\nf 1/1 3/3 4/4\n");
     SimpleMesh read;
     ASSERT_EQ(read.loadObj(path, "t.jpg"), 0);
@@ -125,7 +125,7 @@ TEST(MeshAnchors, StandTogetherInTheWorld) {
     EXPECT_EQ(info.numVerts, 6u);
     EXPECT_EQ(info.offset, Eigen::Vector3f::Zero());
     std::string text = *readFile(path);
-    EXPECT_NE(text.find("v 2.000 1.000 0.000\nv 1.000 1.000 1.000\n\n\nf 1 2 3\nf 4 5 6\n"), std::string::npos);
+    EXPECT_NE(text.find("v 2.00000 1.00000 0.00000\nv 1.00000 1.00000 1.00000\n\n\nf 1 2 3\nf 4 5 6\n"), std::string::npos);
 
     info = saveMeshAnchors({first, second}, path, true);
     EXPECT_EQ(info.offset.y(), -1);

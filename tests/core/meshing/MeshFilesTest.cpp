@@ -64,12 +64,20 @@ TEST(Weld, SharesVerticesAsThePlainWayDoes) {
     weld(again);
     EXPECT_TRUE(again == welded);
 
-    SimpleObjMesh zeros{{0, 0, 1, -0.0f, 0, 1, std::nextafter(0.0f, 1.0f), 0, 1}, {}, {0, 1, 2}};
-    weld(zeros);
-    EXPECT_EQ(zeros.indices, (std::vector<uint32_t>{0, 0, 1}));
+    SimpleObjMesh zeros{{0, 0, 1, -0.0f, 0, 1, std::nextafter(0.0f, 1.0f), 0, 1, 1, 1, 1}, {}, {0, 1, 2, 1, 2, 3}};
+    std::vector<int32_t> materials{4, 5};
+    weld(zeros, &materials);
+    EXPECT_EQ(zeros.indices, (std::vector<uint32_t>{0, 1, 2}));   // the other face has no area
+    EXPECT_EQ(materials, std::vector<int32_t>{5});
     SimpleObjMesh empty;
     weld(empty);
     EXPECT_EQ(empty, SimpleObjMesh());
+}
+
+TEST(Weld, AFaceWithoutAreaLeavesNoHole) {
+    SimpleObjMesh mesh{{0, 0, 0, 2, 0, 0, 1, 0, 0, 1, 1, 0, 1, -1, 0}, {}, {0, 1, 2, 1, 0, 3, 0, 2, 4, 2, 1, 4}};   // the first is a line
+    removeFlatFaces(mesh);
+    EXPECT_EQ(mesh.indices, (std::vector<uint32_t>{2, 0, 3, 1, 2, 3, 0, 2, 4, 2, 1, 4}));
 }
 
 TEST(Smooth, MovesEveryVertexToTheMeanOfItsSurroundings) {
@@ -95,7 +103,7 @@ TEST_F(MeshFiles, WeldRewritesInPlace) {
     EXPECT_EQ(info.numFaces, 2u);
     EXPECT_EQ(info.offset, Eigen::Vector3f::Zero());
     EXPECT_EQ(*readFile(path), "# OBJ Exported by " + std::string(productAddress) + " \n"
-              "v 1.000 0.000 -2.000\nv 2.000 0.000 -2.000\nv 1.000 1.000 -2.000\nv 2.000 1.000 -2.000\nf 1 2 3\nf 2 4 3\n");
+              "v 1.00000 0.00000 -2.00000\nv 2.00000 0.00000 -2.00000\nv 1.00000 1.00000 -2.00000\nv 2.00049 1.00000 -2.00000\nf 1 2 3\nf 2 4 3\n");
     std::string once = *readFile(path);
     EXPECT_EQ(UndupeVertsFile(path).success, 1);
     EXPECT_EQ(*readFile(path), once);
@@ -128,7 +136,7 @@ TEST_F(MeshFiles, FailuresTellWhyAndLeaveTheOldFile) {
 
 TEST_F(MeshFiles, BothSmoothingsCalmASheet) {
     SimpleObjMesh sheet = looseSheet(40);
-    ASSERT_TRUE(writeObj(path, sheet, {"", ObjNumbers::SixDigits}));
+    ASSERT_TRUE(writeObj(path, sheet, {}));
     auto roughness = [](const std::string& file) {
         SimpleObjMesh mesh = readObj(file)->mesh;
         double sum = 0;

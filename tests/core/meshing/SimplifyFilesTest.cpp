@@ -39,16 +39,16 @@ TEST(SimplifyFiles, EveryMethodKeepsTheShape) {
         double least, most;  // share of the faces that may remain
     };
     const Case cases[] = {
-        {"combo", [](auto& in, auto& out, auto& job) { return SimplifyMeshFileCombo(in, out, 0.2f, job); }, 0.2, 0.3},
+        {"combo", [](auto& in, auto& out, auto& job) { return SimplifyMeshFileCombo(in, out, 0.2f, job); }, 0.19, 0.2},
         {"vcg", [](auto& in, auto& out, auto& job) { return SimplifyMeshFileVCG(in, out, 0.2f, job); }, 0.19, 0.2},
         {"shape", [](auto& in, auto& out, auto& job) { return EqualizeMeshFaces(in, out, 0.2f, job); }, 0.19, 0.95},
         {"openmesh", [](auto& in, auto& out, auto& job) { return SimplifyMeshFileOpenMesh(in, out, 0.2f, job); }, 0.19, 0.21},
-        {"chunks", [](auto& in, auto& out, auto& job) { return SimplifyMeshFileChunks(in, out, false, 0.2f, job); }, 0.15, 0.21},
+        {"chunks", [](auto& in, auto& out, auto& job) { return SimplifyMeshFileChunks(in, out, 0.2f, job); }, 0.15, 0.21},
     };
     TemporaryFolder folder;
     const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
     const SimpleObjMesh room = noisyRoom(60'000, 0.001f);
-    ASSERT_TRUE(writeObj(in, room, {.numbers = ObjNumbers::SixDigits}));
+    ASSERT_TRUE(writeObj(in, room, {}));
     for (const Case& method : cases) {
         SCOPED_TRACE(method.name);
         const SaveAnchorReturnInfo info = method.run(in, out, {});
@@ -70,18 +70,45 @@ TEST(SimplifyFiles, EveryMethodKeepsTheShape) {
 }
 
 TEST(Chunks, NoCutShowsInALargeRoom) {
-    SimpleObjMesh room = noisyRoom(400'000, 0.001f);
-    for (float& value : room.positions) value *= 8;
-    EXPECT_GT(splitIntoChunks(room).size(), 5u);
-    EXPECT_EQ(oddEdges(joinChunks(splitIntoChunks(room))), 0u);
+    const SimpleObjMesh room = noisyRoom(400'000, 0.001f);
+    EXPECT_GT(splitIntoChunks(room, 50'000).size(), 5u);
+    EXPECT_EQ(oddEdges(joinChunks(splitIntoChunks(room, 50'000))), 0u);
     TemporaryFolder folder;
     const std::string path = folder.path() / "room.obj";
-    ASSERT_TRUE(writeObj(path, room, {.numbers = ObjNumbers::SixDigits}));
-    const SaveAnchorReturnInfo info = SimplifyMeshFileChunks(path, path, false, 0.05f);
+    ASSERT_TRUE(writeObj(path, room, {}));
+    const SaveAnchorReturnInfo info = SimplifyMeshFileChunks(path, path, 0.05f);
     ASSERT_EQ(info.success, 1);
-    EXPECT_NEAR(double(info.numFaces) / double(info.inputNumFaces), 0.05, 0.02);
-    SimpleObjMesh small = readObj(path)->mesh;
+    EXPECT_NEAR(double(info.numFaces) / double(info.inputNumFaces), 0.05, 0.0001);
+    const SimpleObjMesh small = readObj(path)->mesh;
     EXPECT_EQ(oddEdges(small), 0u);
-    for (float& value : small.positions) value /= 8;
     EXPECT_LT(rmsDistance(small), 0.004);
+}
+
+// Metres, millimetres, kilometres, and metres in the coordinates of a survey.
+TEST(SimplifyFiles, EveryMethodWorksInAnyUnitAndPlace) {
+    struct Place {
+        const char* name;
+        float unit;
+        std::array<double, 3> origin;
+    };
+    using Method = SaveAnchorReturnInfo (*)(const std::string&, const std::string&, float, const Job&);
+    const TemporaryFolder folder;
+    const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
+    const SimpleObjMesh room = noisyRoom(30'000, 0.001f);
+    for (const Method method : {Method(SimplifyMeshFile), Method(SimplifyMeshFileCombo), Method(SimplifyMeshFileVCG), Method(EqualizeMeshFaces), Method(SimplifyMeshFileOpenMesh)}) {
+        double faces = 0;
+        for (const Place& place : {Place{"metres", 1, {}}, Place{"millimetres", 1000, {}}, Place{"kilometres", 0.001f, {}}, Place{"far away", 1, {448'000, 5'412'000, 0}}}) {
+            SCOPED_TRACE(place.name);
+            ObjText content;
+            content.origin = place.origin, content.mesh = room;
+            for (float& value : content.mesh.positions) value *= place.unit;
+            ASSERT_TRUE(writeObj(in, content, {}));
+            ASSERT_EQ(method(in, out, 0.2f, {}).success, 1);
+            SimpleObjMesh small = readObj(out, {.origin = true})->mesh;
+            if (!faces) faces = double(small.numFaces());
+            EXPECT_NEAR(double(small.numFaces()), faces, 0.01 * faces);
+            for (float& value : small.positions) value /= place.unit;
+            EXPECT_LT(rmsDistance(small), 0.004);
+        }
+    }
 }
