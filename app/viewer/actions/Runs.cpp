@@ -14,6 +14,9 @@ void runOnScan(Viewer& viewer, const QString& title, const QString& detail, View
                    if (!made) return;
                    viewer->currentScan()->loadScanInfo();
                    viewer->loadScan(result);
+                   if (const Scan& scan = *viewer->currentScan(); scan.hasTextureFiles() && !scan.hasTexturedModel())
+                       Shell::get().alert("Refined", "Its texture fits the earlier mesh.",
+                                          {{.text = "Later", .role = Action::Cancel}, {.text = "Texture", .run = [viewer] { if (viewer) viewer->performMeshAction("Texture"); }}});
                });
     Shell::get().hud()->show(detail, 0);
 }
