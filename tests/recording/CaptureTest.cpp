@@ -290,6 +290,7 @@ TEST_F(Capture, ARecordingOfNothingSaysWhy) {
         driver.finish();
         ASSERT_TRUE(screen.saved);
         EXPECT_GT(screen.saved->scanInfo->numFaces, 1000);
+        EXPECT_LT(error(*screen.saved, 0.9f), 0.01f);   // two metres away the sensor's offset shows
     }
 }
 
