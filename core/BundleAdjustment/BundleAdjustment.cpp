@@ -28,7 +28,8 @@ std::vector<ImagePair> get_candidate_pairs(std::vector<ImagePair> pairs, const s
 }
 
 /// The poses that matched keypoints ask for. Fails when too little is found again.
-Result<Poses> bundle_adjustment(const std::vector<FrameData>& frames, const BundleAdjustmentOptions& options, PoseReport& report, const Job& job) {
+Result<Poses> bundle_adjustment(const std::vector<FrameData>& frames, const BundleAdjustmentOptions& options, PoseReport& report,
+                                const Job& job) {
     std::vector<KeypointData> keypoints(frames.size());
     forEachPhotograph(frames, [&](size_t i, Pixels8& photograph) {
         keypoints[i] = detect_keypoints(int(i), frames[i], photograph, options.sensorOffset, options.pictures);

@@ -33,15 +33,18 @@ struct Constraint {
     }
 };
 
-Constraint measured(const FitView& first, const FitView& second, const Eigen::Matrix4d& worldFromFirst, const Eigen::Matrix4d& worldFromSecond, int round) {
-    const double reach = std::max(firstReach * std::pow(0.75, round), lastReach), scale = std::max(firstScale * std::pow(0.7, round), lastScale);
-    const SharedPoints points = sharedPoints(first, second, (worldFromSecond.inverse() * worldFromFirst).cast<float>(), {6, round % 3}, float(reach));
+Constraint measured(const FitView& first, const FitView& second, const Eigen::Matrix4d& worldFromFirst, const Eigen::Matrix4d& worldFromSecond,
+                    int round) {
+    const double reach = std::max(firstReach * std::pow(0.75, round), lastReach);
+    const double scale = std::max(firstScale * std::pow(0.7, round), lastScale);
+    const Eigen::Matrix4f secondFromFirst = (worldFromSecond.inverse() * worldFromFirst).cast<float>();
+    const SharedPoints points = sharedPoints(first, second, secondFromFirst, {6, round % 3}, float(reach));
     Constraint constraint;
     if (points.size() < fewestPoints || 5 * points.size() < points.shown) return constraint;
     auto add = [&](const Eigen::Vector3f& point, const Eigen::Vector3f& direction, float metres, size_t count) {
         const double residual = double(metres), far = residual / scale;
-        constraint.add((worldFromSecond * point.cast<double>().homogeneous()).head<3>(), worldFromSecond.topLeftCorner<3, 3>() * direction.cast<double>(),
-                       residual, pairWeight / double(count) / (1 + far * far));
+        constraint.add((worldFromSecond * point.cast<double>().homogeneous()).head<3>(),
+                       worldFromSecond.topLeftCorner<3, 3>() * direction.cast<double>(), residual, pairWeight / double(count) / (1 + far * far));
     };
     for (const SharedPoint& point : points) add(point.point, point.normal, (point.point - point.surface).dot(point.normal), points.size());
     std::vector<GreyShift> shifts = greyShifts(first, second, points);
@@ -55,7 +58,8 @@ Constraint measured(const FitView& first, const FitView& second, const Eigen::Ma
 Constraint held(const Eigen::Matrix4d& step, const Eigen::Matrix4d& before, const Eigen::Matrix4d& now) {
     const Eigen::Matrix4d present = before.inverse() * now;
     const Eigen::AngleAxisd turn(Eigen::Matrix3d(step.topLeftCorner<3, 3>().transpose() * present.topLeftCorner<3, 3>()));
-    const Eigen::Vector3d turned = now.topLeftCorner<3, 3>() * turn.axis() * turn.angle(), moved = before.topLeftCorner<3, 3>() * (present - step).topRightCorner<3, 1>();
+    const Eigen::Vector3d turned = now.topLeftCorner<3, 3>() * turn.axis() * turn.angle();
+    const Eigen::Vector3d moved = before.topLeftCorner<3, 3>() * (present - step).topRightCorner<3, 1>();
     Constraint constraint;
     for (int axis = 0; axis < 3; ++axis) {
         constraint.add(now.topRightCorner<3, 1>(), Eigen::Vector3d::Unit(axis), moved[axis], 1 / (stepMetres * stepMetres));

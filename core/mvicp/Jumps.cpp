@@ -58,7 +58,10 @@ std::optional<Eigen::Matrix4d> stepBetween(const Spots& first, const Spots& seco
     const Eigen::Index count = Eigen::Index(nearest.size());
     if (nearest.size() < fewestAgreeing) return {};
     Eigen::Matrix3Xd from(3, count), to(3, count);
-    for (Eigen::Index i = 0; i < count; ++i) from.col(i) = first.points.col(nearest[size_t(i)][0].queryIdx), to.col(i) = second.points.col(nearest[size_t(i)][0].trainIdx);
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const cv::DMatch& match = nearest[size_t(i)][0];
+        from.col(i) = first.points.col(match.queryIdx), to.col(i) = second.points.col(match.trainIdx);
+    }
 
     std::mt19937 random;
     std::vector<Eigen::Index> best;
@@ -71,7 +74,8 @@ std::optional<Eigen::Matrix4d> stepBetween(const Spots& first, const Spots& seco
     };
     auto fitTo = [&](const std::vector<Eigen::Index>& some) { return Find3DAffineTransform(from(Eigen::all, some), to(Eigen::all, some), false); };
     for (int round = 0; round < tries; ++round) {
-        const std::vector<Eigen::Index> three{Eigen::Index(random() % nearest.size()), Eigen::Index(random() % nearest.size()), Eigen::Index(random() % nearest.size())};
+        std::vector<Eigen::Index> three(3);
+        for (Eigen::Index& one : three) one = Eigen::Index(random() % nearest.size());
         if (auto close = agreeingWith(fitTo(three)); close.size() > best.size()) best = std::move(close);
     }
     if (best.size() < fewestAgreeing) return {};
@@ -111,7 +115,8 @@ Poses withoutJumps(const std::vector<FitView>& views, Poses poses, const Job& jo
         const double off = ((*found - recorded) * middle.homogeneous()).head<3>().norm();
         if (off < leastJump) return;
         const Agreement before = agreement(views[i], views[i + 1], recorded), after = agreement(views[i], views[i + 1], *found);
-        logFormat("[poses] Photograph %zu shows a step that is off by %.2f m: %zu points agree (%.0f%%) instead of %zu", i + 1, off, after.points, 100 * after.share, before.points);
+        logFormat("[poses] Photograph %zu shows a step that is off by %.2f m: %zu points agree (%.0f%%) instead of %zu", i + 1, off,
+                  after.points, 100 * after.share, before.points);
         jumps[i] = {true, after.share > surelyFitting && 2 * before.points < after.points, found->inverse()};
     });
     const auto differing = std::count_if(jumps.begin(), jumps.end(), [](const Jump& jump) { return jump.differs; });

@@ -180,7 +180,8 @@ Frames settle(const Frames& found, const MVICPArgs& args, Observer* observer, St
     if (!args.should_run_mv_icp) return frames;
     return times.time("run_mvicp", [&] {
         auto icp = [&](const Frames& from, const MVICPArgs& how, bool farOff, const Job& part) {
-            return run_mvicp(from, how, {.neighbourOffsets = farNeighbours, .maxDepth = args.max_depth, .voxelSize = how.mv_voxel_size, .farOff = farOff}, observer, part);
+            return run_mvicp(from, how, {.neighbourOffsets = farNeighbours, .maxDepth = args.max_depth, .voxelSize = how.mv_voxel_size,
+                                         .farOff = farOff}, observer, part);
         };
         if (args.mode != MVMode::Odometry) return icp(some, args, false, job);
         return icp(icp(some, args, true, job.part(0, 0.5f)), MVICPArgs(), false, job.part(0.5f, 1));

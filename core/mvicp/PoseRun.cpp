@@ -33,7 +33,8 @@ void PoseRun::goOnFrom(const Poses& poses) {
 void PoseRun::offer(const Poses& poses, const PoseReport& found) {
     const auto now = misfits(views_, judged_, poses, scale_);
     const FitChange change(inUse_, now, scale_), step(latest_, now, scale_);
-    logFormat("[poses] Of %zu pairs %zu are better and %zu worse than in use, %zu and %zu than before; misfit %.1f mm instead of %.1f mm", change.pairs, change.better,
+    logFormat("[poses] Of %zu pairs %zu are better and %zu worse than in use, %zu and %zu than before; misfit %.1f mm instead of %.1f mm",
+              change.pairs, change.better,
               change.worse, step.better, step.worse, change.after * 1000, change.before * 1000);
     someWorse_ = someWorse_ && change.worse > 0;
     if (step.better < step.worse) return;

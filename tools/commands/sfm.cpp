@@ -4,6 +4,7 @@
 #include "tools/ScanArgument.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <nlohmann/json.hpp>
 
 namespace {
@@ -19,9 +20,12 @@ void sfmPoses(const Arguments& arguments) {
     const PhotoPoses poses = orThrow(findPhotoPoses(*scan, terminalJob("Finding poses in the photographs")));
     const sfm::Report& report = poses.found;
     const bool optimized = hasOptimizedPoses(*scan);
-    if (wantsJson())
-        return printJson({{"poses", folder + "/synth_0.out"}, {"points", folder + "/sfm_points.ply"}, {"photographs", report.photographs}, {"placed", report.placed},
+    if (wantsJson()) {
+        const std::string bundle = folder + "/synth_0.out";   // not there when only the points are kept
+        return printJson({{"poses", std::filesystem::exists(bundle) ? nlohmann::json(bundle) : nlohmann::json()},
+                          {"points", folder + "/sfm_points.ply"}, {"photographs", report.photographs}, {"placed", report.placed},
                           {"numPoints", report.points}, {"seconds", report.seconds}, {"used", poses.used}, {"optimizedPosesGoBefore", optimized}});
+    }
     const char* use = !poses.used ? "" : optimized ? "The scan's optimized poses go before them: poses --remove takes those away.\n"
                                                    : "refine, texture, process and cloud now use these poses; --remove goes back to the recorded ones.\n";
     std::printf("%s\n%sSee the points: orvalis view %s/sfm_points.ply\n", describe(poses).c_str(), use, folder.c_str());

@@ -1,7 +1,10 @@
 #include "core/mvicp/FitCheck.h"
 
+#include "app/recording/SampleScan.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
+#include "core/mvicp/CaptureFolder.h"
+#include "core/mvicp/FrameRecords.h"
 
 #include <gtest/gtest.h>
 
@@ -27,4 +30,28 @@ TEST(FitCheck, TellsFramesThatLookThroughEachOther) {
         frames[i].camera.setImagePose(pose);
     }
     EXPECT_GT(mvicp::contradiction(frames, 0.5f), 0.3);
+}
+
+TEST(FitCheck, KnowsWhenTheEarlierModelFitsBetter) {
+    const TemporaryFolder folder;
+    SampleScan sample = SampleScan::frontCamera("table");
+    sample.frames = 24;
+    sample.sensor.width = 640, sample.sensor.height = 480, sample.sensor.depthWidth = 320, sample.sensor.depthHeight = 240;
+    ASSERT_TRUE(sample.write(folder.path() / "scan"));
+    auto good = mvicp::load_frames(folder.path() / "scan", folder.path(), {});
+    ASSERT_TRUE(good) << good.reason();
+    for (size_t i = 0; i < good->size(); ++i) (*good)[i].camera.setImagePose(flipCameraAxes(sample.truePose(double(i))));
+    std::vector<FrameData> bent = *good;
+    for (size_t i = 0; i < bent.size(); i += 2) {
+        Eigen::Matrix4f pose = bent[i].camera.imagePose;
+        pose(1, 3) += 0.003f;
+        bent[i].camera.setImagePose(pose);
+    }
+    const auto of = [&](const char* name, const std::vector<FrameData>& frames) {
+        EXPECT_TRUE(mvicp::write_frames_json(frames, folder.path() / name));
+        return folder.path() / name;
+    };
+    EXPECT_TRUE(mvicp::earlierFitsBetter(of("good", *good), bent, 0.5f, {}));
+    EXPECT_FALSE(mvicp::earlierFitsBetter(of("bent", bent), *good, 0.5f, {}));
+    EXPECT_FALSE(mvicp::earlierFitsBetter(folder.path() / "none", *good, 0.5f, {}));
 }
