@@ -34,9 +34,8 @@ void PoseRun::offer(const Poses& poses, const PoseReport& found) {
     const auto now = misfits(views_, judged_, poses, scale_);
     const FitChange change(inUse_, now, scale_), step(latest_, now, scale_);
     logFormat("[poses] Of %zu pairs %zu are better and %zu worse than in use, %zu and %zu than before; misfit %.1f mm instead of %.1f mm",
-              change.pairs, change.better,
-              change.worse, step.better, step.worse, change.after * 1000, change.before * 1000);
-    someWorse_ = someWorse_ && change.worse > 0;
+              change.pairs, change.better, change.worse, step.better, step.worse, change.after * 1000, change.before * 1000);
+    allFit_ = allFit_ || (change.pairs && !change.worse);
     if (step.better < step.worse) return;
     goOnFrom(poses), latest_ = now;
     if (!change.isBetter()) return;
@@ -58,7 +57,7 @@ void PoseRun::settle(const Job& job) {
 }
 
 Result<PoseReport> PoseRun::finish(const std::string& outputFolder) {
-    if (!best_) return Failure{someWorse_ ? noBetterPoses : "The poses can't be made better: the photographs fit together already."};
+    if (!best_) return Failure{allFit_ ? "The poses can't be made better: the photographs fit together already." : noBetterPoses};
     RefinedPoses refined;
     for (const Eigen::Matrix4d& pose : best_->poses) refined.push_back(pose.cast<float>());
     if (auto written = records_.write(std::move(refined), outputFolder, best_->report); !written) return written.failure();

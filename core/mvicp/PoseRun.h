@@ -38,5 +38,5 @@ private:
         PoseReport report;
     };
     std::optional<Best> best_;
-    bool someWorse_ = true;
+    bool allFit_ = false;                           ///< nothing that was offered changed any pair for the worse
 };

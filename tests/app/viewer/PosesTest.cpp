@@ -27,7 +27,7 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     EXPECT_FALSE(hasPhotoPoses(*scan));
 
     SampleScan drifted = SampleScan::small();
-    drifted.drift = 0.03f, drifted.driftAngle = 3;
+    drifted.photographEvery = 1, drifted.drift = 0.03f, drifted.driftAngle = 3;
     ASSERT_TRUE(drifted.write(documentsFolder() / "Table"));
     const std::shared_ptr<Scan> table = Scan::init(documentsFolder() / "Table");
     ASSERT_TRUE(ScanProcessing::preset(ProcessScanPresetType::FastQuality, ScanSize::of(*table))->run(*table));
