@@ -5,6 +5,8 @@
 #include <string_view>
 #include <variant>
 
+// For colours that a person types; no setting takes one yet.
+
 namespace view3d {
 
 /// What can be wrong with a colour's text.

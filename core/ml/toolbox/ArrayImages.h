@@ -8,7 +8,7 @@
 
 namespace ml {
 
-/// What of an array becomes a picture.
+/// For looking at what a network gave: what of an array becomes a picture.
 struct ArrayPicture {
     double min = 0, max = 255;        ///< these values become 0 and 255; what lies outside is cut off
     std::optional<int> channel{};     ///< one of them in grey; else all, of which there must be 1, 3 or 4

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+// For trying out networks that find things in pictures.
+
 namespace ml {
 
 /// Negative sizes reach to the left and upwards.

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-// Pictures on their way into a network, and what comes back.
+// For trying out networks: pictures on their way into one, and what comes back.
 
 namespace ml {
 

@@ -8,7 +8,7 @@
 
 namespace ml {
 
-/// Numbers that a network takes or gave.
+/// Numbers that a network takes or gave. This folder is for trying out new networks; those that the program ships do without it.
 struct MultiArray {
     static constexpr int float32 = 65568, float64 = 65600, int32 = 131104;
 

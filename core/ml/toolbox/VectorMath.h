@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-// Small functions over the scores that a network gives.
+// For trying out networks: small functions over the scores that they give.
 
 namespace ml {
 
