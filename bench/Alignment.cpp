@@ -26,13 +26,13 @@ void run() {
     const auto room = ar::SimulatedScene::named("room"), corridor = ar::SimulatedScene::named("corridor");
     const SimpleCloud reference = cloudOf(*room, 0.01f, folder.path() / "a.ply"), other = cloudOf(*corridor, 0.02f, folder.path() / "b.ply"), scan = cloudOf(*room, 0.02f, folder.path() / "c.ply");
     const Eigen::Vector3f middle = scan.cloudCentroid();
-    std::printf("reference of %zu points\n%-28s %7s  %5s  %s\n", reference.numPoints(), "scan", "seconds", "share", "metres off");
-    for (const auto& [name, cloud, degrees, distance] : {std::tuple{"10 degrees and 30 cm", &scan, 10.f, 0.3f}, {"30 degrees and 70 cm", &scan, 30.f, 0.7f}, {"turned by 90 degrees", &scan, 90.f, 0.f}, {"another place", &other, 0.f, 0.f}}) {
+    std::printf("reference of %zu points\n%-30s %7s  %5s  %s\n", reference.numPoints(), "scan", "seconds", "share", "metres off");
+    for (const auto& [name, cloud, degrees, distance] : {std::tuple{"10 degrees and 30 cm", &scan, 10.f, 0.3f}, {"30 degrees and 70 cm", &scan, 30.f, 0.7f}, {"as captured: 137 degrees, 3 m", &scan, 137.f, 3.f}, {"another place", &other, 0.f, 0.f}}) {
         const Eigen::Affine3f start = Eigen::Translation3f(middle + Eigen::Vector3f(distance, 0, 0)) * Eigen::AngleAxisf(degrees * float(M_PI) / 180, Eigen::Vector3f::UnitY()) * Eigen::Translation3f(-middle);
         ICPResult found;
         const double time = seconds([&, cloud = cloud] { found = alignSourceCloud(*cloud, reference, start.matrix()); });
-        if (found.success) std::printf("%-28s %7.2f  %5.2f  %.4f\n", name, time, double(found.fitness), double(((found.transform * middle.homogeneous()).head<3>() - middle).norm()));
-        else std::printf("%-28s %7.2f  %5.2f  refused\n", name, time, double(found.fitness));
+        if (found.success) std::printf("%-30s %7.2f  %5.2f  %.4f\n", name, time, double(found.fitness), double(((found.transform * middle.homogeneous()).head<3>() - middle).norm()));
+        else std::printf("%-30s %7.2f  %5.2f  refused\n", name, time, double(found.fitness));
     }
 }
 }

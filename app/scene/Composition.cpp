@@ -260,9 +260,9 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
         const ICPResult found = alignSourceCloud(*source.cloud, *onto.cloud, sceneFromTarget.inverse() * source.item.sceneFromFile(), job.part(0.4f, 1));
         if (job.cancelled()) return Failure{"Cancelled"};
         logFormat("ICP done with fitness: %5.2f ", double(found.fitness));
-        char message[60];
-        std::snprintf(message, sizeof message, "ICP Failed\nFitness: %5.2f ", double(found.fitness));
-        if (!found.success) return Failure{message};
+        char fitness[60];
+        std::snprintf(fitness, sizeof fitness, "\nFitness: %5.2f ", double(found.fitness));
+        if (!found.success) return Failure{"ICP Failed\n" + found.reason + fitness};
         source.item.setSceneFromFile(sceneFromTarget * found.transform);
         outcome->placement = source.item.placement;
         return {};

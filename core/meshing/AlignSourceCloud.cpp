@@ -2,106 +2,158 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
-#include "core/meshing/AlignClouds.h"
+#include "core/meshing/PlaceSearch.h"
 
-#include <Eigen/Geometry>
 #include <algorithm>
-#include <tuple>
-#include <open3d/geometry/KDTreeFlann.h>
 #include <open3d/geometry/PointCloud.h>
 
 using open3d::geometry::PointCloud;
+using Eigen::AlignedBox3d, Eigen::Isometry3d, Eigen::Vector3d;
 
 namespace {
-constexpr double finest = 0.02;   // metres between points
+constexpr double fine = 0.03, rough = 0.08;   // metres between points
 
 /// A cloud made from a mesh without texture is black all over.
 bool isPainted(const SimpleCloud& cloud) {
     return cloud.hasColors() && std::any_of(cloud.colors().begin(), cloud.colors().end(), [&](const auto& color) { return color != cloud.colors()[0]; });
 }
 
-/// The points within `region`, placed by `transform`, one for every 2 cm.
-std::shared_ptr<PointCloud> prepared(const SimpleCloud& cloud, const Eigen::Matrix4d& transform, bool colored, const Eigen::AlignedBox3d& region = {}) {
-    PointCloud kept;
-    const Eigen::Affine3d placed(transform);
-    for (size_t i = 0; i < cloud.numPoints(); ++i) {
-        const Eigen::Vector3d point = placed * cloud.points()[i];
-        if (!region.isEmpty() && !region.contains(point)) continue;
-        kept.points_.push_back(point);
-        if (colored) kept.colors_.push_back(cloud.colors()[i]);
-    }
-    return kept.IsEmpty() ? std::make_shared<PointCloud>() : kept.VoxelDownSample(finest);
+PointCloud placed(const SimpleCloud& cloud, const Eigen::Matrix4d& transform, bool colored) {
+    PointCloud all;
+    all.points_.resize(cloud.numPoints());
+    const Eigen::Affine3d place(transform);
+    parallelFor(all.points_.size(), [&](size_t i) { all.points_[i] = place * cloud.points()[i]; }, 4096);
+    if (colored) all.colors_ = cloud.colors();
+    return all;
 }
 
-Eigen::AlignedBox3d boundsOf(const PointCloud& cloud) {
-    Eigen::AlignedBox3d box;
-    for (const Eigen::Vector3d& point : cloud.points_) box.extend(point);
+/// One point for every `voxel` metres.
+SurfacePoints thinned(const PointCloud& cloud, double voxel) {
+    const auto thin = cloud.VoxelDownSample(voxel);
+    thin->EstimateNormals(open3d::geometry::KDTreeSearchParamHybrid(3 * voxel, 30));
+    return {std::move(thin->points_), std::move(thin->normals_), std::move(thin->colors_)};
+}
+
+AlignedBox3d boundsOf(const SurfacePoints& cloud) {
+    AlignedBox3d box;
+    for (const Vector3d& point : cloud.points) box.extend(point);
     return box;
 }
 
-/// The target's nearest point to each of the source's, or -1 beyond `reach`.
-std::vector<int> partners(const PointCloud& source, const PointCloud& target, double reach) {
-    const open3d::geometry::KDTreeFlann tree(target);
-    std::vector<int> found(source.points_.size(), -1);
-    parallelFor(found.size(), [&](size_t i) {
-        std::vector<int> index;
-        std::vector<double> squared;
-        if (tree.SearchKNN(source.points_[i], 1, index, squared) == 1 && squared[0] <= reach * reach) found[i] = index[0];
-    }, 256);
+SurfacePoints within(const SurfacePoints& cloud, const AlignedBox3d& box) {
+    SurfacePoints kept;
+    for (size_t i = 0; i < cloud.points.size(); ++i) {
+        if (!box.contains(cloud.points[i])) continue;
+        kept.points.push_back(cloud.points[i]), kept.normals.push_back(cloud.normals[i]);
+        if (!cloud.colors.empty()) kept.colors.push_back(cloud.colors[i]);
+    }
+    return kept;
+}
+
+struct Place {
+    Isometry3d move;   ///< of the source from where it started
+    PlaceFit fit;
+    bool holds(bool colored) const {
+        // Right places of noisy captures had up to 0.003, a pale room 28 cm off 0.008.
+        if (fit.contradicting > 0.005 || fit.pairs < 300) return false;
+        return colored ? fit.paired >= 0.03 && fit.agreeing >= 0.8 && fit.alike >= 0.6 : fit.paired >= 2.0 / 3;
+    }
+    double worth(bool colored) const {
+        return std::sqrt(double(fit.pairs)) * (colored ? std::atanh(std::clamp(fit.alike, 0.0, 0.99)) : fit.paired) * std::max(0.0, 1 - 3 * fit.contradicting);
+    }
+};
+
+/// The source in both finenesses.
+struct Source {
+    SurfacePoints fine, rough;
+    AlignedBox3d box = boundsOf(rough);
+    bool colored = !fine.colors.empty();
+
+    Place finish(const PlaceTarget& target, const Isometry3d& begin) const {
+        Place place{target.settle(fine, target.settle(rough, begin, {0.06, 0.03}), {0.03}), {}};
+        place.fit = target.fit(fine, place.move, ::fine);
+        logFormat(" [icp] %zu pairs (%.3f), agreeing %.2f, alike %.2f, contradicting %.3f, moved by %.2f %.2f %.2f", place.fit.pairs, place.fit.paired, place.fit.agreeing,
+                  place.fit.alike, place.fit.contradicting, place.move.translation().x(), place.move.translation().y(), place.move.translation().z());
+        return place;
+    }
+    /// Adds a place unless it is among them.
+    void keep(std::vector<Place>& places, const Place& place) const {
+        const auto isSame = [&](const Place& other) {
+            for (const auto corner : {AlignedBox3d::BottomLeftFloor, AlignedBox3d::TopRightCeil, AlignedBox3d::BottomRightFloor})
+                if ((place.move * box.corner(corner) - other.move * box.corner(corner)).norm() > 0.15) return false;
+            return true;
+        };
+        if (std::none_of(places.begin(), places.end(), isSame)) places.push_back(place);
+    }
+};
+
+/// The places that hold, of those that the source comes to from where it is. What is almost in place mustn't be drawn from afar.
+std::vector<Place> placesNearby(const Source& source, const PlaceTarget& target) {
+    constexpr double near = 1;   // metre
+    std::vector<Place> found;
+    for (const std::vector<double>& reaches : {std::vector<double>{0.1}, {0.4, 0.2, 0.1}}) {
+        const Place place = source.finish(target, target.settle(source.rough, Isometry3d::Identity(), reaches));
+        if (place.holds(source.colored) && (place.move * source.box.center() - source.box.center()).norm() < near) source.keep(found, place);
+    }
     return found;
 }
 
-struct Agreement {
-    double paired = 0, agreeing = 0;   ///< shares of the source's points, and of the paired ones
-};
-
-/// Brightness may differ from one capture to the next; what remains must match within a tenth.
-Agreement agreement(const PointCloud& source, const PointCloud& target, bool colored) {
-    const std::vector<int> pairs = partners(source, target, colored ? 0.03 : 0.04);
-    size_t paired = 0, agreeing = 0;
-    double ours = 0, theirs = 0;
-    for (size_t i = 0; i < pairs.size(); ++i) {
-        if (pairs[i] < 0) continue;
-        ++paired;
-        if (colored) ours += source.colors_[i].sum(), theirs += target.colors_[size_t(pairs[i])].sum();
+/// The places that hold, wherever they are. `best` becomes the likeliest if none does.
+std::vector<Place> placesAnywhere(const Source& source, const PlaceTarget& target, const SurfacePoints& roughTarget, Place& best, const Job& job) {
+    const auto begins = likelyPlaces(source.rough, roughTarget, 14, job);
+    if (!job.report(0.5f)) return {};
+    std::vector<Place> settled(begins.size());
+    parallelFor(settled.size(), [&](size_t i) {
+        if (job.cancelled()) return;
+        settled[i].move = target.settle(source.rough, begins[i], {0.3, 0.15, 0.08});
+        settled[i].fit = target.fit(source.rough, settled[i].move, 0.04);
+    });
+    std::stable_sort(settled.begin(), settled.end(), [&](const Place& a, const Place& b) { return a.worth(source.colored) > b.worth(source.colored); });
+    std::vector<Place> distinct, found;
+    for (const Place& place : settled) if (place.fit.pairs && distinct.size() < 6) source.keep(distinct, place);
+    for (size_t i = 0; i < distinct.size() && job.report(0.7f + 0.3f * float(i) / float(distinct.size())); ++i) {
+        const Place place = source.finish(target, distinct[i].move);
+        if (place.worth(source.colored) > best.worth(source.colored)) best = place;
+        if (place.holds(source.colored)) source.keep(found, place);
     }
-    if (!paired) return {};
-    const double exposure = ours > 0 ? theirs / ours : 1;
-    for (size_t i = 0; colored && i < pairs.size(); ++i)
-        if (pairs[i] >= 0 && (exposure * source.colors_[i] - target.colors_[size_t(pairs[i])]).cwiseAbs().maxCoeff() < 0.1) ++agreeing;
-    return {double(paired) / double(pairs.size()), double(agreeing) / double(paired)};
+    return found;
 }
 }
 
 ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target, const Eigen::Matrix4f& start, const Job& job) try {
-    ICPResult result{start, false, 0};
+    ICPResult result{start, false, 0, "No place found where both fit. They must share some surface."};
     const bool colored = isPainted(source) && isPainted(target);
-    const auto moved = prepared(source, start.cast<double>(), colored);
-    if (moved->IsEmpty() || !job.report(0.1f)) return result;
+    // Upright is what the source has upright, as it is placed.
+    Eigen::Matrix4d upright = Eigen::Matrix4d::Identity();
+    upright.topLeftCorner<3, 3>() = Eigen::Quaterniond::FromTwoVectors(Vector3d(start.cast<double>().col(1).head<3>()), Vector3d::UnitY()).toRotationMatrix();
+    const PointCloud from = placed(source, upright * start.cast<double>(), colored);
+    if (from.IsEmpty() || !job.report(0.05f)) return result;
+    const Source moving{thinned(from, fine), thinned(from, rough)};
+    const PointCloud to = placed(target, upright, colored);
+    if (to.IsEmpty() || !job.report(0.15f)) return result;
+    const SurfacePoints all = thinned(to, fine);
+    if (!job.report(0.25f)) return result;
 
-    // Of a large reference only the neighbourhood counts.
-    Eigen::AlignedBox3d region = boundsOf(*moved);
-    const Eigen::Vector3d margin = (0.375 * region.sizes()).cwiseMax(1);
-    region = {region.min() - margin, region.max() + margin};
-    const auto fixed = prepared(target, Eigen::Matrix4d::Identity(), colored, region);
-    if (fixed->IsEmpty() || !job.report(0.4f)) return result;
-    float done = 0.4f;
+    const AlignedBox3d around(moving.box.min() - Vector3d::Constant(1), moving.box.max() + Vector3d::Constant(1));
+    std::vector<Place> found;
+    Place best{Isometry3d::Identity(), {}};
+    // Without colours one place proves nothing: there must be no other.
+    if (SurfacePoints near = within(all, around); colored && !near.points.empty()) found = placesNearby(moving, PlaceTarget(std::move(near), fine));
+    if (!job.report(0.4f)) return result;
+    if (found.size() != 1)
+        for (const Place& place : placesAnywhere(moving, PlaceTarget(all, fine), thinned(to, rough), best, job.part(0.4f, 1))) moving.keep(found, place);
+    if (job.cancelled()) return result;
 
-    Agreement fit;
-    for (const auto& [voxel, reach, share] : {std::tuple{0.08f, 0.27f, 0.3f}, {0.04f, 0.1f, 0.3f}, {float(finest), 0.04f, 0.4f}}) {
-        std::vector<float> voxels{voxel}, reaches{reach};
-        const PairwiseICPResult found = icp_align_clouds(*moved, *fixed, voxels, reaches, job);
-        moved->Transform(found.transformation);
-        result.transform = found.transformation.cast<float>() * result.transform;
-        if (!job.report(done += 0.5f * share)) return result;
-        if (voxel > 0.05f) continue;
-        fit = agreement(*moved, *fixed, colored);
-        if (colored && fit.agreeing < 0.35) break;   // a wrong place; the last and longest step mends only millimetres
-    }
-    result.fitness = float(colored ? fit.agreeing : fit.paired);
-    result.success = result.transform.allFinite() && (colored ? fit.paired >= 0.2 && fit.agreeing >= 0.45 : fit.paired >= 2.0 / 3);
+    const Place& place = found.empty() ? best : found[0];
+    result.fitness = float(colored ? place.fit.agreeing : place.fit.paired);
+    result.success = found.size() == 1;
+    if (found.size() > 1) result.reason = "The scans fit in several places.";
+    if (!colored) result.reason += " A texture helps: \"Colorize\" both.";
+    if (!result.success) return result;
+    result.transform = (upright.inverse() * place.move.matrix() * upright * start.cast<double>()).cast<float>();
+    result.reason.clear();
     return result;
-} catch (const std::exception& error) {   // the library's way to say that no point has a partner
+} catch (const std::exception& error) {
     logLine(std::string("[icp] ") + error.what());
-    return {start, false, 0};
+    return {start, false, 0, "The scans can't be compared"};
 }

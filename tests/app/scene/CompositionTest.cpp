@@ -83,7 +83,7 @@ TEST_F(Compositions, EachProjectHasItsOwnPlaces) {
         Composition composition(*Project::init(shown->url));
         SimpleObjMesh mesh;
         EXPECT_TRUE(simple_obj_load(now->meshURL()->c_str(), mesh));
-        return Vector3f((itemOf(composition, *scan)->sceneFromFile(now->hasTexturedModel()) * Vector3f(mesh.positions.data()).homogeneous()).head<3>());
+        return Vector3f((itemOf(composition, *scan)->sceneFromFile(now->shownFromCaptured()) * Vector3f(mesh.positions.data()).homogeneous()).head<3>());
     };
     const Vector3f before = corner(project);
     const auto other = *Project::init(*project->duplicate());
@@ -102,7 +102,7 @@ TEST_F(Compositions, EachProjectHasItsOwnPlaces) {
     const std::pair<const char*, std::function<void()>> steps[] = {
         {"placed", [&] { move(displaced(40, {5, 0, 1}), false); }},
         {"burnt", [&] { move(displaced(0, {0, 1, 0}), true); }},
-        {"edited", [&] { fs::copy_file(scan->url / "export.obj", scan->url / "textured_output.obj"); ASSERT_TRUE(writeFile(scan->url / "textured_output.jpg", "picture")); edit(displaced(70, {0, 2, 3})); }},
+        {"edited", [&] { copyFile(scan->url / "export.obj", scan->url / "textured_output.obj", false); ASSERT_TRUE(writeFile(scan->url / "textured_output.jpg", "picture")); edit(displaced(70, {0, 2, 3})); }},
         {"levelled", [&] { ASSERT_TRUE(Scan::init(scan->url)->applyTransform(displaced(-25, {2, 0, 0}))); }},
         {"burnt after an edit", [&] { move(displaced(10, {-3, 0, 0}), true); }},
         {"without texture", [&] { ASSERT_TRUE(Scan::init(scan->url)->deleteTexturedMesh()); }},
