@@ -44,6 +44,7 @@ private:
 /// A scan that stands in the room.
 class ScanVirtualObject : public VirtualObject {
 public:
+    float size = 1;                             ///< as the hands ask for it; what shows catches at the true size
     const std::shared_ptr<Scan> scan;
     const std::filesystem::path referenceURL;   ///< the file of its model
 

@@ -2,6 +2,7 @@
 
 #include "app/ar/VirtualObjectsViewController.h"
 
+#include <algorithm>
 #include <cmath>
 
 using view3d::Gesture;
@@ -97,8 +98,11 @@ void VirtualObjectInteraction::turn(ScanVirtualObject& object, float radians) {
 
 void VirtualObjectInteraction::resize(ScanVirtualObject& object, float factor) {
     const auto turntable = object.turntable();
-    const float scale = turntable ? turntable->scale() * factor : 0;
-    if (factor > 0 && std::isnormal(scale)) turntable->setScale(scale);
+    if (!turntable || !(factor > 0) || !std::isfinite(factor)) return;
+    object.size = std::clamp(object.size * factor, 0.1f, 10.f);
+    const float shown = std::abs(object.size - 1) < 0.04f ? 1 : object.size;
+    turntable->setScale(shown);
+    viewController_.status()->displayText(QString::number(std::lround(100 * shown)) + " %");
 }
 
 void VirtualObjectInteraction::didTap(const Vector2f& point) {

@@ -35,7 +35,8 @@ public:
     /// `touches`: where the fingers came down.
     void handle(const view3d::Gesture& gesture, const std::vector<Eigen::Vector2f>& touches);
     static void turn(ScanVirtualObject& object, float radians);
-    static void resize(ScanVirtualObject& object, float factor);
+    /// From a tenth to ten times the true size. The status tells it.
+    void resize(ScanVirtualObject& object, float factor);
 
 private:
     void didPan(const view3d::Gesture& pan, const std::vector<Eigen::Vector2f>& touches);

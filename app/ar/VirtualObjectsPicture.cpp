@@ -76,7 +76,7 @@ void VirtualObjectsPicture::wheelEvent(QWheelEvent* event) {
     const QPoint turned = event->pixelDelta().isNull() ? event->angleDelta() : event->pixelDelta() * 2;
     const int steps = turned.y() ? turned.y() : turned.x();
     if (event->modifiers() & Qt::ShiftModifier) VirtualObjectInteraction::turn(*object, float(steps) * float(M_PI) / 2880);   // a notch: 7.5 degrees
-    else VirtualObjectInteraction::resize(*object, float(std::pow(1.0008, steps)));                                            // a notch: a tenth
+    else place()->virtualObjectInteraction.resize(*object, float(std::pow(1.0008, steps)));                                   // a notch: a tenth
 }
 
 // --- fingers ---

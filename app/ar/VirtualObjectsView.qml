@@ -10,6 +10,7 @@ FocusScope {
     readonly property int edge: Theme.compact ? 14 : 20
     focus: true
     StackView.onActivated: picture.forceActiveFocus()
+    Keys.onDeletePressed: page.screen.removeObject()
 
     readonly property bool windowShown: Window.visibility !== Window.Minimized && Window.visibility !== Window.Hidden
     onWindowShownChanged: screen.setWindowShown(windowShown)
@@ -107,6 +108,14 @@ FocusScope {
         enabled: !page.screen.loading
         BusyRing { anchors.centerIn: parent; size: 60; ringWidth: 3; visible: page.screen.loading }
         onClicked: page.screen.toggleVirtualObjects()
+    }
+    Glass {
+        objectName: "remove"
+        anchors { left: add.right; leftMargin: 14; verticalCenter: add.verticalCenter }
+        symbol: "trash"
+        help: "Remove the selected scan"
+        visible: page.screen.objectSelected && !page.screen.loading
+        onClicked: page.screen.removeObject()
     }
     Rectangle {
         objectName: "spinner"

@@ -141,6 +141,8 @@ void VirtualObjectsViewController::schedule(double seconds) {
 
 void VirtualObjectsViewController::tick() {
     if (!ended_ && !selection()) takeFrame();   // the open row of scans lets the picture rest, so that a scan lands where one looked
+    const bool selected = virtualObjectInteraction.selectedObject != nullptr;
+    if (std::exchange(objectSelected_, selected) != selected) Q_EMIT changed();
     const double now = monotonicTime(), passed = now - std::exchange(lastTick_, now);
     const ar::FramePtr& frame = session_->currentFrame();
     if (frame) {

@@ -17,6 +17,7 @@ class VirtualObjectsViewController : public LiveScreen, private ar::SessionObser
     Q_PROPERTY(StatusViewController* status READ status CONSTANT)
     Q_PROPERTY(VirtualObjectSelectionViewController* selection READ selection NOTIFY changed)   // null while the row of scans is closed
     Q_PROPERTY(bool loading READ loading NOTIFY changed)                    // an object
+    Q_PROPERTY(bool objectSelected READ objectSelected NOTIFY changed)
     Q_PROPERTY(bool coaching READ coaching NOTIFY changed)                  // until a surface is found
     Q_PROPERTY(bool startOverShown READ startOverShown NOTIFY changed)
     Q_PROPERTY(bool upperControlsHidden READ upperControlsHidden NOTIFY changed)
@@ -55,6 +56,7 @@ public:
     StatusViewController* status() { return &status_; }
     VirtualObjectSelectionViewController* selection() const { return objectsViewController_.get(); }
     bool loading() const { return loading_; }
+    bool objectSelected() const { return objectSelected_; }
     bool coaching() const { return coaching_; }
     bool startOverShown() const { return startOverShown_; }
     bool upperControlsHidden() const { return upperControlsHidden_; }
@@ -63,6 +65,8 @@ public:
     /// "+": opens the row of scans.
     Q_INVOKABLE void toggleVirtualObjects();
     Q_INVOKABLE void closeSelection();
+    /// Takes the selected object away.
+    Q_INVOKABLE void removeObject();
     /// Takes all objects away and looks for surfaces anew. Not while an object loads, nor within 5 s of the last time.
     Q_INVOKABLE void restartSession();
 
@@ -118,6 +122,7 @@ private:
     std::unique_ptr<VirtualObjectSelectionViewController> objectsViewController_;
     const bool alone_ = false;           ///< one scan, which places itself
     bool placesNext_ = false;            ///< as soon as there is a surface
+    bool objectSelected_ = false;        ///< as last told
     bool loading_ = false, coaching_ = false, startOverShown_ = false, upperControlsHidden_ = false, blurred_ = false;
     bool isRestartAvailable_ = true;
     int levelFrames_ = 0;                ///< in a row, that showed a level surface in the middle

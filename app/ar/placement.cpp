@@ -33,11 +33,10 @@ void VirtualObjectsViewController::objectPicked(const ObjectPtr& object) {
     status_.dropQueuedMessage(MessageType::contentPlacement);   // a scan that places itself needs no "+"
     // What counts is where the user looks now, not what the camera sees once the model is loaded.
     const auto query = sceneView.raycastQuery(sceneView.centre(), RaycastTarget::EstimatedPlane, RaycastAlignment::Horizontal);
-    if (query && !focusSquare->state().isInitializing())
-        if (const auto results = session_->raycast(*query); !results.empty()) {
-            object->mostRecentInitialPlacementResult = results.front();
-            object->raycastQuery = query;
-        }
+    const auto results = query && !focusSquare->state().isInitializing() ? session_->raycast(*query) : std::vector<ar::RaycastResult>();
+    if (results.empty()) return cannotPlace(object);
+    object->mostRecentInitialPlacementResult = results.front();
+    object->raycastQuery = query;
     showLoading(true);
     virtualObjectLoader.beginLoading(object, [this](const ObjectPtr& loaded, const Result<void>& result) { objectLoaded(loaded, result); });
 }
@@ -57,7 +56,6 @@ void VirtualObjectsViewController::objectLoaded(const ObjectPtr& object, const R
 // --- placing ---
 
 void VirtualObjectsViewController::placeLoadedObject(const ObjectPtr& object) {
-    if (!object->raycastQuery) return cannotPlace(object);
     object->raycast = startTrackedPlacement(object, *object->raycastQuery, *object->mostRecentInitialPlacementResult);
     if (!object->raycast) return cannotPlace(object);
     virtualObjectInteraction.selectedObject = object;
@@ -129,6 +127,10 @@ void VirtualObjectsViewController::objectUnpicked(const ObjectPtr& object) {
     virtualObjectLoader.unloadObject(int(found - objects.begin()));
     virtualObjectInteraction.release(*object);
     if (object->anchor && session_) session_->remove(*object->anchor);
+}
+
+void VirtualObjectsViewController::removeObject() {
+    if (const ObjectPtr object = virtualObjectInteraction.selectedObject) objectUnpicked(object);
 }
 
 void VirtualObjectsViewController::unloadObjects() {

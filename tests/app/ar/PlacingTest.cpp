@@ -149,6 +149,32 @@ TEST_F(Placing, HandsMoveTurnSizeAndSendAnObject) {
     EXPECT_LT((foot(*object) - rug).norm(), 0.01f);
 }
 
+TEST_F(Placing, AnObjectShrinksSoFarFindsItsTrueSizeAndGoes) {
+    saveBlock("Block");
+    open(onRug);
+    place(0);
+    place(0);
+    const auto object = objects()[1];
+    auto& hands = screen->virtualObjectInteraction;
+    hands.resize(*object, 1e-6f);
+    EXPECT_FLOAT_EQ(object->turntable()->scale(), 0.1f);
+    EXPECT_EQ(screen->status()->text(), "10 %");
+    for (int i = 0; i < 24; ++i) hands.resize(*object, 1.1f);
+    EXPECT_FLOAT_EQ(object->turntable()->scale(), 1);
+    hands.resize(*object, 1.1f);
+    EXPECT_GT(object->turntable()->scale(), 1.05f);   // and on
+    hands.resize(*object, 1e6f);
+    EXPECT_FLOAT_EQ(object->turntable()->scale(), 10);
+
+    waitFor([&] { return has("remove"); });
+    click("remove");
+    ASSERT_EQ(objects().size(), 1u);
+    EXPECT_NE(objects()[0], object);
+    screen->virtualObjectInteraction.selectedObject = objects()[0];
+    press(Qt::Key_Delete);
+    EXPECT_TRUE(objects().empty());
+}
+
 TEST_F(Placing, ARestartOrTheEndMayComeWhileAnObjectLoads) {
     saveBlock("Block");
     open(onRug);
@@ -195,7 +221,7 @@ TEST_F(Placing, AReplayThatHasEndedStillTakesObjects) {
 TEST_F(Placing, AModelThatIsGoneIsTold) {
     const auto scan = saveBlock("Block");
     open(onRug);
-    std::filesystem::remove(scan->url / "textured_output.obj");
+    for (const char* model : {"textured_output.obj", "export.obj"}) std::filesystem::remove(scan->url / model);
     place(0);
     ASSERT_TRUE(Shell::get().dialog());
     EXPECT_TRUE(Shell::get().dialog()->message.contains("Block"));
