@@ -120,22 +120,37 @@ void LibraryScreen::showSize(const QString& id) {
 }
 
 void LibraryScreen::confirmDelete(const QString& id) {
-    const QString noun = kind_.noun;
-    Shell::get().alert("Delete " + noun.left(1).toUpper() + noun.mid(1), "All " + noun + " data will be removed.\nYou cannot undo this action.",
+    beforeDeleting({id}, [=, this](const QString& alsoLost) { confirmDelete({id}, alsoLost); });
+}
+
+void LibraryScreen::confirmDelete(const QSet<QString>& ids, const QString& alsoLost) {
+    const QString noun = kind_.noun, title = "Delete " + noun.left(1).toUpper() + noun.mid(1) + (ids.size() > 1 ? "s" : "");
+    Shell::get().alert(title, "All " + noun + " data will be removed.\n" + alsoLost + "You cannot undo this action.",
                        {{.text = "Cancel", .role = Action::Cancel},
-                        {.text = "Delete", .run = [=, this] { deleteItems({id}); }, .role = Action::Destructive}});
+                        {.text = "Delete", .run = [=, this] { deleteItems(ids); }, .role = Action::Destructive}});
+}
+
+void LibraryScreen::beforeDeleting(const QSet<QString>& ids, std::function<void(const QString& alsoLost)> ask) {
+    work("delete", [items = itemsOf(ids), find = kind_.alsoLost] { return find(items); }, std::move(ask));
+}
+
+std::vector<LibraryScreen::ItemPtr> LibraryScreen::itemsOf(const QSet<QString>& ids) const {
+    std::vector<ItemPtr> items;
+    for (const Entry& entry : entries_) if (ids.contains(entry.cell.id)) items.push_back(entry.item);
+    return items;
 }
 
 void LibraryScreen::confirmDeleteSelected(QPointF anchor) {
     if (!selecting_ || selected_.isEmpty()) return;
     QString title = "Delete " + QString::number(selected_.size()) + " Models";
-    Shell::get().menu(anchor, {{.text = title, .run = [this, ids = selected_] { deleteItems(ids); }, .role = Action::Destructive, .icon = "trash"},
+    Shell::get().menu(anchor, {{.text = title, .run = [this, ids = selected_] {
+                                   beforeDeleting(ids, [=, this](const QString& alsoLost) { alsoLost.isEmpty() ? deleteItems(ids) : confirmDelete(ids, alsoLost); });
+                               }, .role = Action::Destructive, .icon = "trash"},
                                {.text = "Cancel", .role = Action::Cancel, .icon = "x"}}, "Select Action:");
 }
 
 void LibraryScreen::deleteItems(const QSet<QString>& ids) {
-    std::vector<ItemPtr> items;
-    for (const Entry& entry : entries_) if (ids.contains(entry.cell.id)) items.push_back(entry.item);
+    const std::vector<ItemPtr> items = itemsOf(ids);
     std::erase_if(entries_, [&](const Entry& entry) { return ids.contains(entry.cell.id); });
     deleting_ += ids;  // a load under way still finds them
     refresh();

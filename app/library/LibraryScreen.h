@@ -125,6 +125,7 @@ protected:
         Loaded (*load)();
         Entry (*entry)(ItemPtr item);
         Result<void> (*remove)(const void* item);
+        QString (*alsoLost)(const std::vector<ItemPtr>& items);   ///< lines for the question before they are deleted, or none
     };
     explicit LibraryScreen(const Kind& kind) : kind_(kind) {}
 
@@ -141,9 +142,13 @@ protected:
     /// Shows what changed in an item's record.
     void refresh(const ItemPtr& item);
     void deleteItems(const QSet<QString>& ids);
+    /// Finds out what else would be lost, then asks.
+    void beforeDeleting(const QSet<QString>& ids, std::function<void(const QString& alsoLost)> ask);
 
 private:
     void refresh();
+    void confirmDelete(const QSet<QString>& ids, const QString& alsoLost);
+    std::vector<ItemPtr> itemsOf(const QSet<QString>& ids) const;
 
     const Kind& kind_;
     std::vector<Entry> entries_;

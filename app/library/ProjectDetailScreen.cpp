@@ -27,6 +27,8 @@ void ProjectDetailScreen::leaveIfDeleted() {
     shell.alert("Alert", "The project \"" + title() + "\" was deleted.");
 }
 
+static QString idOf(const ScanReference& scan) { return text(scan.folder().value_or(scan.scanDirName).string()); }
+
 ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
     State state;
     const auto opened = Project::init(folder);
@@ -39,11 +41,15 @@ ProjectDetailScreen::State ProjectDetailScreen::read(const fs::path& folder) {
     state.thumbnail = thumbnailAddress(project.thumbnailURL().value_or(fs::path()));
     state.hasReference = project.referenceScan() != nullptr;
     state.scans = project.mobileScans();
+    state.references = project.mobileCaptureReferences();
     state.map = MapView::prepareMap(project, false);
-    for (const auto& scan : state.scans) {
-        state.rows << ProjectScanRow{text(scan->url.string()), text(scan->shownName()), text(relativeDate(scan->creationDate)),
-                                     thumbnailAddress(scan->thumbnailURL().value_or(fs::path()))};
+    const auto names = distinctNames(state.scans);
+    for (size_t i = 0; i < names.size(); ++i) {
+        const Scan& scan = *state.scans[i];
+        state.rows << ProjectScanRow{text(scan.url.string()), text(names[i]), text(relativeDate(scan.creationDate)), thumbnailAddress(scan.thumbnailURL().value_or(fs::path()))};
     }
+    for (const ScanReference& scan : state.references)
+        if (!scan.scan()) state.rows << ProjectScanRow{idOf(scan), text(scan.scanDirName), "No longer there", thumbnailAddress({})};
     return state;
 }
 
@@ -87,21 +93,34 @@ void ProjectDetailScreen::openScan(const QString& id) {
     if (const auto scan = find(id)) ::openScan(scan);
 }
 
-void ProjectDetailScreen::deleteScan(const QString& id) {
-    const auto scan = find(id);
-    if (!scan) return;
-    auto remove = [=, this] {
-        runWithHud("Deleting", [folder = project_, scan](const Job&) -> Result<void> {
-            const auto opened = Project::init(folder);
-            if (!opened) return opened.failure();
-            return (*opened)->removeScan(*scan);
-        }, [guard = QPointer(this)](const Result<void>& removed) {
-            if (!removed) Shell::get().alert("Alert", "Error removing scan\n" + text(removed.reason()));
-            if (guard) guard->refresh();
-        }, /*cancellable*/ false);
+void ProjectDetailScreen::removeScan(const QString& id) {
+    const auto change = [=, this](const char* title, Result<void> (*work)(Project&, const ScanReference&)) {
+        for (const ScanReference& scan : state_.references)
+            if (idOf(scan) == id) runWithHud(title, [=, folder = project_](const Job&) -> Result<void> {
+                const auto opened = Project::init(folder);
+                return opened ? work(**opened, scan) : Result<void>(opened.failure());
+            }, [guard = QPointer(this)](const Result<void>& removed) {
+                if (!removed) Shell::get().alert("Alert", "Error removing scan\n" + text(removed.reason()));
+                if (guard) guard->refresh();
+            }, /*cancellable*/ false);
     };
-    Shell::get().alert("Delete Scan?", "All scan data will be removed.\nYou cannot undo this action.",
-                       {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = remove, .role = Action::Destructive}});
+    const auto takeOut = [=] { change("Removing", [](Project& project, const ScanReference& scan) { return project.takeOut(scan); }); };
+    const auto scan = find(id);
+    if (!scan) return takeOut();   // only its row is left
+    const auto remove = [=] {
+        change("Deleting", [](Project& project, const ScanReference& reference) {
+            const auto there = reference.scan();
+            return there ? project.removeScan(*there) : project.takeOut(reference);
+        });
+    };
+    const auto ask = [=, this] {
+        work("delete", [folder = scan->url, project = project_] { return projectsThatMiss({folder}, project); }, [=](const QString& alsoLost) {
+            Shell::get().alert("Delete Scan?", "All scan data will be removed.\n" + alsoLost + "You cannot undo this action.",
+                               {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = remove, .role = Action::Destructive}});
+        });
+    };
+    Shell::get().alert("Remove Scan?", "Removed from the project, the scan stays in the library.",
+                       {{.text = "Remove from Project", .run = takeOut}, {.text = "Delete Scan…", .run = ask, .role = Action::Destructive}, {.text = "Cancel", .role = Action::Cancel}});
 }
 
 void openProjectFolder(const fs::path& folder) {

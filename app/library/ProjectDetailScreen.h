@@ -56,7 +56,8 @@ public:
     Q_INVOKABLE void showMap();
     Q_INVOKABLE void editTitle();
     Q_INVOKABLE void openScan(const QString& id);
-    Q_INVOKABLE void deleteScan(const QString& id);
+    /// Asks whether the scan is to be kept.
+    Q_INVOKABLE void removeScan(const QString& id);
 
 Q_SIGNALS:
     void changed();
@@ -67,6 +68,7 @@ private:
         bool hasReference = false;
         MapView::Prepared map;
         std::vector<std::shared_ptr<Scan>> scans;
+        std::vector<ScanReference> references;   ///< also to those that are gone
         QList<ProjectScanRow> rows;
     };
     /// When the project was deleted elsewhere, with the screens that were opened from here.

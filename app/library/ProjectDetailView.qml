@@ -7,6 +7,9 @@ Page {
     required property ProjectDetailScreen screen
     readonly property int side: Math.max(Theme.margin, (width - 920) / 2)
     title: "Project"
+    // The map makes the header grow above what is shown.
+    readonly property bool loaded: screen.loaded
+    onLoadedChanged: Qt.callLater(() => { list.forceLayout(); list.positionViewAtBeginning() })
 
     ListView {
         id: list
@@ -19,7 +22,7 @@ Page {
         currentIndex: -1
         keyNavigationEnabled: true
         Keys.onReturnPressed: if (currentItem) page.screen.openScan(currentItem.value.id)
-        Keys.onDeletePressed: if (currentItem) page.screen.deleteScan(currentItem.value.id)
+        Keys.onDeletePressed: if (currentItem) page.screen.removeScan(currentItem.value.id)
         bottomMargin: 24
         ScrollBar.vertical: ScrollBar { policy: list.contentHeight > list.height ? ScrollBar.AlwaysOn : ScrollBar.AlwaysOff }
 
@@ -160,9 +163,9 @@ Page {
                     objectName: "delete-" + row.value.title
                     anchors { right: parent.right; rightMargin: 10; verticalCenter: parent.verticalCenter }
                     symbol: "trash"
-                    help: "Delete"
+                    help: "Remove"
                     tint: Theme.danger
-                    onClicked: page.screen.deleteScan(row.value.id)
+                    onClicked: page.screen.removeScan(row.value.id)
                 }
             }
         }

@@ -17,6 +17,13 @@ namespace fs = std::filesystem;
 const LibraryScreen::Kind ProjectsViewController::kind{
     projects, "Projects", "project", "stack", "No Projects.\nTap '+' to create a new project.", load, entry,
     [](const void* project) { return static_cast<const Project*>(project)->remove(); },
+    [](const std::vector<ItemPtr>& projects) {
+        qsizetype count = 0;
+        for (const ItemPtr& project : projects)
+            for (const ScanReference& scan : static_cast<const Project*>(project.get())->mobileCaptureReferences())
+                count += scan.scanLocation == ScanReference::ScanLocation::projectRelative && scan.scan();
+        return !count ? QString() : count == 1 ? "A scan that was captured in it goes with it.\n" : QString::number(count) + " scans that were captured in it go with it.\n";
+    },
 };
 
 LibraryScreen::Loaded ProjectsViewController::load() {
@@ -39,7 +46,7 @@ LibraryScreen::Entry ProjectsViewController::entry(ItemPtr item) {
         cell.title = cell.name = text(*info.title);
         if (!AppUI::isPhone()) cell.path = "path: " + text(project->url.filename().string());
     }
-    cell.info = QString::number(info.scanReferences.size()) + " Scans";
+    cell.info = QString::number(project->allScans().size()) + " Scans";
     if (project->referenceScan()) cell.tags << "REFERENCE";
     if (!project->mobileCaptureReferences().empty()) cell.tags << "SCANS";
     for (const auto& scan : project->allScans())
@@ -109,7 +116,9 @@ void ProjectsViewController::showActions(const QString& id, QPointF anchor) {
 }
 
 void ProjectsViewController::showDeleteOptions(const QString& id) {
-    Shell::get().alert("Delete Project", "Choose what data to delete",
-                       {{.text = "All Data", .run = [=, this] { deleteItems({id}); }, .role = Action::Destructive},
-                        {.text = "Cancel", .role = Action::Cancel}});
+    beforeDeleting({id}, [=, this](const QString& alsoLost) {
+        Shell::get().alert("Delete Project", ("Choose what data to delete\n" + alsoLost).trimmed(),
+                           {{.text = "All Data", .run = [=, this] { deleteItems({id}); }, .role = Action::Destructive},
+                            {.text = "Cancel", .role = Action::Cancel}});
+    });
 }

@@ -32,6 +32,11 @@ QString measurements(const Scan& scan) {
 const LibraryScreen::Kind ScansViewController::kind{
     scans, "Scans", "scan", "cube-transparent", "No Scans.\nCapture a scan to view in list.", load, entry,
     [](const void* scan) { return static_cast<const Scan*>(scan)->remove(); },
+    [](const std::vector<ItemPtr>& scans) {
+        std::vector<fs::path> folders;
+        for (const ItemPtr& scan : scans) folders.push_back(static_cast<const Scan*>(scan.get())->url);
+        return projectsThatMiss(folders);
+    },
 };
 
 LibraryScreen::Loaded ScansViewController::load() {
@@ -143,7 +148,7 @@ void ScansViewController::showDeleteOptions(const QString& id) {
     if (std::error_code error; fs::exists(scan->url / "export_refined.obj", error)) offer("Refined Mesh", &Scan::deleteRefinedMesh);
     if (scan->hasTextureFiles()) offer("Textured Mesh", &Scan::deleteTexturedMesh);
     actions << Action{.text = "Cancel", .role = Action::Cancel};
-    Shell::get().alert("Delete Scan", "Choose what data to delete", actions);
+    beforeDeleting({id}, [=](const QString& alsoLost) { Shell::get().alert("Delete Scan", ("Choose what data to delete\n" + alsoLost).trimmed(), actions); });
 }
 
 void ScansViewController::deleteModel(const ScanPtr& scan, Result<void> (Scan::*remove)()) {

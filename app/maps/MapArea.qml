@@ -50,6 +50,14 @@ Item {
         text: map.credit
     }
 
+    PillButton {
+        objectName: "map-pictures"
+        anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: 14 }
+        visible: map.wantsTiles && !area.embedded
+        ground: Theme.card
+        text: "Add Map Pictures"
+        onClicked: map.showSettings()
+    }
     Column {
         anchors { right: parent.right; top: parent.top; margins: area.embedded ? 8 : 14 }
         spacing: 8

@@ -1,6 +1,8 @@
 #include "app/maps/MapItem.h"
 
 #include "app/shell/InBackground.h"
+#include "app/shell/SettingsViewController.h"
+#include "app/shell/Shell.h"
 #include "app/storage/AppSettings.h"
 
 #include <QGuiApplication>
@@ -57,6 +59,7 @@ MapItem::MapItem(QQuickItem* parent) : QQuickPaintedItem(parent) {
     setActiveFocusOnTab(true);
     setOpaquePainting(true);
     setClip(true);
+    connect(&Shell::get(), &Shell::settingsChanged, this, [this] { outdated_ = true; drawGround(); tellMoved(); });
     connect(&tiles_, &MapTiles::arrived, this, [this] { outdated_ = true; drawGround(); });
     connect(this, &MapItem::moved, this, [this] { drawGround(); update(); });
     animation_.setStartValue(0.);
@@ -202,6 +205,10 @@ QString MapItem::gridText() const {
 QString MapItem::credit() const {
     return ground_.tiled ? QString::fromStdString(AppSettings::mapTileCredit.get()) : "GeoNames";
 }
+
+bool MapItem::wantsTiles() const { return AppSettings::mapTileAddress.get().empty(); }
+
+void MapItem::showSettings() { Shell::get().present(new SettingsAdvancedViewController); }
 
 void MapItem::paint(QPainter* painter) {
     painter->fillRect(boundingRect(), dark_ ? "#252A32" : "#F5F4EF");

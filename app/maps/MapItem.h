@@ -24,6 +24,7 @@ class MapItem : public QQuickPaintedItem {
     Q_PROPERTY(QPointF selectedHead READ selectedHead NOTIFY moved)   ///< where the selected pin's top appears
     Q_PROPERTY(QString gridText READ gridText NOTIFY moved)   ///< how wide a square of the grid is; empty without one
     Q_PROPERTY(QString credit READ credit NOTIFY moved)
+    Q_PROPERTY(bool wantsTiles READ wantsTiles NOTIFY moved)  ///< no server for pictures of the ground is set
     Q_PROPERTY(bool settled READ settled)                     ///< nothing is being drawn or fetched
 public:
     explicit MapItem(QQuickItem* parent = nullptr);
@@ -46,6 +47,8 @@ public:
     QPointF selectedHead();
     QString gridText() const;
     QString credit() const;
+    bool wantsTiles() const;
+    Q_INVOKABLE void showSettings();
     bool settled() const { return !drawing_ && !animation_.state() && !tiles_.busy() && ground_.camera.size.width() > 1; }
 
     void paint(QPainter* painter) override;

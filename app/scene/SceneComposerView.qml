@@ -17,7 +17,7 @@ Item {
         height: 52
         radius: 26
         shadow: 0.6
-        IconButton { objectName: "back"; x: 4; y: 4; symbol: "caret-left"; help: "Back"; onClicked: Shell.back() }
+        IconButton { objectName: "back"; x: 4; y: 4; symbol: "caret-left"; help: "Back"; onClicked: page.screen.leave() }
         Text {
             id: title
             objectName: "title"

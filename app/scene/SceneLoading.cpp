@@ -13,7 +13,7 @@ struct SceneViewController::Model {
     ModelFile mesh;                            ///< or
     std::shared_ptr<SCNSimpleCloud> cloud;
     ScanInfo record;                           ///< tells where its coordinates lie
-    bool textured = false;
+    Eigen::Matrix4f shownFromCaptured = Eigen::Matrix4f::Identity();
     bool empty() const { return !mesh.geometry && !cloud; }
 };
 
@@ -43,16 +43,15 @@ void SceneViewController::placeCamera() {
     framed_ = framed_ || loads_ == loaded_;
 }
 
-void SceneViewController::show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, bool textured) {
+void SceneViewController::show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, const Eigen::Matrix4f& shownFromCaptured) {
     if (const NodePtr old = item->node.lock()) {
         node->setHidden(old->isHidden());
         old->removeFromParent();
     }
     item->node = node;
     item->readFiles(record);
-    if (textured) showsTextured_.insert(item.get());
-    else showsTextured_.erase(item.get());
-    node->setTransform(item->sceneFromFile(textured));
+    shownFromCaptured_[item.get()] = shownFromCaptured;
+    node->setTransform(item->sceneFromFile(shownFromCaptured));
     node->setOpacity(float(item->opacity));
     sceneView.scene->root->addChild(node);
 }
@@ -88,7 +87,7 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
         auto mesh = readModel(file, file == best ? scan->textureURL() : fs::path(), 4096);
         if (mesh) {
             model.mesh = std::move(*mesh);
-            model.textured = file.filename() == "textured_output.obj";
+            if (file == best) model.shownFromCaptured = scan->shownFromCaptured();
             return model;
         }
         if (model.problem.isEmpty()) model.problem = text(mesh.reason());
@@ -123,7 +122,7 @@ void SceneViewController::loadScan(const SceneItemPtr& item) {
                 node->setGeometry(model.mesh.geometry);
                 node->changeMaterial([&](Material& m) { m.texture = model.mesh.texture, m.lit = !model.mesh.colored(), m.doubleSided = false; });
             }
-            this->show(item, node, model.record, model.textured);
+            this->show(item, node, model.record, model.shownFromCaptured);
             // Taps need it a moment later.
             inBackground(this, [geometry = node->geometry()] { return geometry->prepareHits(), 0; }, [](int) {});
         }
@@ -163,7 +162,7 @@ void SceneViewController::loadCloud(const SceneItemPtr& item, bool isReference) 
             cloud->applyVisualMode();
             item->color = SceneItem::Color::orange;
         }
-        show(item, cloud, record);
+        show(item, cloud, record, Eigen::Matrix4f::Identity());
         updateCloudColors();
         loadEnds();
     });

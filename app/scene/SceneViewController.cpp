@@ -40,7 +40,7 @@ SceneViewController::SceneViewController(const std::shared_ptr<Project>& project
     connect(&playTimer_, &QTimer::timeout, this, &SceneViewController::playStep);
 
     composition_->moved = [this](const SceneItemPtr& item) {
-        if (const NodePtr node = item->node.lock()) node->setTransform(item->sceneFromFile(showsTextured_.contains(item.get())));
+        if (const NodePtr node = item->node.lock()) node->setTransform(item->sceneFromFile(shownFromCaptured_.at(item.get())));
         updateDragGizmo();
     };
     composition_->changed = [this](const SceneItemPtr& item) { load(item); };
@@ -82,6 +82,10 @@ bool SceneViewController::back() {
     else if (panelShown_) showSceneEditor();
     else return false;
     return true;
+}
+
+void SceneViewController::leave() {
+    if (mayLeave()) Shell::get().pop();
 }
 
 bool SceneViewController::mayLeave() {
@@ -186,13 +190,24 @@ SceneItemPtr SceneViewController::item(const QString& id) const {
 }
 
 void SceneViewController::refreshRows() {
+    const auto items = currentScene()->allDescendants();
+    if (std::any_of(items.begin(), items.end(), [&](const SceneItemPtr& item) { return !names_.contains(item.get()); })) {
+        std::vector<std::shared_ptr<Scan>> scans;
+        std::vector<const SceneItem*> theirs;
+        for (const SceneItemPtr& item : items) {
+            const auto scan = item->scanRef ? item->scanRef->scan() : nullptr;
+            if (scan) scans.push_back(scan), theirs.push_back(item.get());
+            else names_[item.get()] = text(item->displayName());
+        }
+        const auto names = distinctNames(scans);
+        for (size_t i = 0; i < names.size(); ++i) names_[theirs[i]] = text(names[i]);
+    }
     QList<SceneItemRow> rows;
     auto add = [&](auto& add, const SceneItemPtr& item, int depth) -> void {
         const NodePtr node = item->node.lock();
         const auto* cloud = dynamic_cast<SCNSimpleCloud*>(node.get());
-        QString& name = names_[item.get()];
-        if (name.isEmpty()) name = text(item->displayName());
-        SceneItemRow row{.id = idOf(item), .name = name, .icon = !node ? "folder" : cloud ? "dots-nine" : "cube", .color = shown(item->color), .depth = depth};
+        const auto name = names_.find(item.get());
+        SceneItemRow row{.id = idOf(item), .name = name == names_.end() ? text(item->displayName()) : name->second, .icon = !node ? "folder" : cloud ? "dots-nine" : "cube", .color = shown(item->color), .depth = depth};
         row.shown = node != nullptr, row.cloud = cloud, row.selected = item->selected, row.selectable = item != composition_->referenceItem();
         if (node) row.hidden = node->isHidden(), row.opacity = item->opacity;
         if (cloud && cloud->vizMode <= SCNSimpleCloud::VisualMode::shinyGlow) row.mode = int(cloud->vizMode);

@@ -9,7 +9,6 @@
 
 #include <Eigen/Geometry>
 #include <map>
-#include <set>
 
 /// An item of the scene's tree, as the side panel shows it.
 struct SceneItemRow {
@@ -57,6 +56,7 @@ public:
     void appear() override;
     void disappear() override;
     bool back() override;       ///< the selection, then the side panel
+    Q_INVOKABLE void leave();   ///< at once, but for the question about placements
     bool mayLeave() override;   ///< asks about placements that aren't saved
     void gesture(const view3d::Gesture& gesture) override;
 
@@ -124,7 +124,7 @@ private:
     static Model read(const ScanReference& reference);
     void loadBegins();
     void loadEnds();
-    void show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, bool textured = false);
+    void show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, const Eigen::Matrix4f& shownFromCaptured);
     void updateCloudColors();
     void placeCamera();
     std::shared_ptr<SCNSimpleCloud> mainCloud() const;   ///< of the reference, else of the alignment scan
@@ -153,7 +153,7 @@ private:
     std::shared_ptr<Composition> composition_;
     std::map<const SceneItem*, QString> names_;   ///< read from disk once
     std::map<const SceneItem*, int> newestLoad_;
-    std::set<const SceneItem*> showsTextured_;
+    std::map<const SceneItem*, Eigen::Matrix4f> shownFromCaptured_;   ///< of the models in the scene
     Rows<SceneItemRow> rows_;
     std::shared_ptr<DragGizmoNode> dragGizmo_;
     std::map<NodePtr, float> spotlightState_;     ///< opacities, while the context menu is open

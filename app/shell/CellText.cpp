@@ -1,6 +1,8 @@
 #include "app/shell/CellText.h"
 
+#include "app/shell/Text.h"
 #include "app/storage/FolderListing.h"
+#include "app/storage/Project.h"
 
 #include <QUrl>
 
@@ -14,4 +16,12 @@ QString fileVersion(const fs::path& path) {
 QString thumbnailAddress(const fs::path& image) {
     QString address = "image://scan/" + QString::fromLatin1(QUrl::toPercentEncoding(QString::fromStdString(image.string())));
     return image.empty() ? address : address + "?" + fileVersion(image);
+}
+
+QString projectsThatMiss(const std::vector<std::filesystem::path>& scans, const std::filesystem::path& except) {
+    QStringList titles;
+    for (const auto& project : Project::showing(scans))
+        if (project->url != except) titles << "“" + text(project->projectInfo.title.value_or("Untitled Project")) + "”";
+    if (titles.isEmpty()) return "";
+    return (titles.size() == 1 ? "Also gone from the project " : "Also gone from the projects ") + titles.join(", ") + ".\n";
 }

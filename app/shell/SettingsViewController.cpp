@@ -2,9 +2,11 @@
 
 #include "app/shell/DebugConsole.h"
 #include "app/shell/Events.h"
+#include "app/refine/FloorPlan.h"
 #include "app/shell/Shell.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/ScanInfo.h"
+#include "platform/net/Address.h"
 
 #include <QClipboard>
 #include <QDesktopServices>
@@ -22,6 +24,32 @@ void composeFeedbackMail() {
     QUrl mail("mailto:" + supportMailAddress);
     mail.setQuery("subject=" + QString::fromLatin1(QUrl::toPercentEncoding(feedbackMailSubject)) + "&body=");
     QDesktopServices::openUrl(mail);
+}
+
+/// What is wrong with a typed address, or nothing.
+QString problemWith(std::string address, const std::vector<std::string>& parts) {
+    if (address.empty()) return "";
+    for (const std::string& part : parts) {
+        const size_t at = address.find(part);
+        if (at == std::string::npos) return "Not kept: it must hold {z}, {x} and {y}";
+        address.replace(at, part.size(), "1");
+    }
+    return net::isSafeAddress(address) ? "" : "Not kept: it must begin with https";
+}
+
+/// A row for the address of a server, which must hold `parts`. It is kept as long as it is sound.
+void addAddress(Form& form, const QString& title, const QString& example, UserDefaultsBacked<std::string>& setting, const std::vector<std::string>& parts = {}) {
+    FormRow* row = form.text(title, QString::fromStdString(setting.get()), {});
+    FormRow* problem = form.label("", "");
+    row->detail = example;
+    problem->tint = "#D93A3A";
+    problem->shown = false;
+    row->store = [=, &setting](const QVariant& typed) {
+        const std::string address = typed.toString().trimmed().toStdString();
+        problem->title = problemWith(address, parts);
+        problem->setShown(!problem->title.isEmpty());
+        if (problem->title.isEmpty()) setting.set(address);
+    };
 }
 
 void openWriteReviewPage() { QDesktopServices::openUrl(writeReviewPageURL); }
@@ -84,6 +112,11 @@ SettingsAdvancedViewController::SettingsAdvancedViewController() : FormScreen("A
     form()->choice("Min Confidence", {"0", "1", "2"}, int(AppSettings::minConfidenceForTSDFRecon.get()),
                    [](int level) { AppSettings::minConfidenceForTSDFRecon.set(level); });
     form()->toggle("Autoprocess Low Res Scans", AppSettings::alwaysAutoProcessLowresScan);
+
+    form()->section("Maps and Floor Plans", "Their servers learn where you scan. Addresses begin with https, or with http on this machine.");
+    addAddress(*form(), "Map Pictures", "https://…/{z}/{x}/{y}.png", AppSettings::mapTileAddress, {"{z}", "{x}", "{y}"});
+    form()->text("Map Credit", QString::fromStdString(AppSettings::mapTileCredit.get()), [](const QString& text) { AppSettings::mapTileCredit.set(text.toStdString()); });
+    addAddress(*form(), "Floor Plan Service", "https://…", floorPlanAddress);
 
     form()->section("Console Logging Capture");
     FormRow* passcode = form()->text("Console Passcode", "", [this](const QString& text) { checkConsolePasscode(text); });

@@ -24,6 +24,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <set>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -115,6 +116,20 @@ void keepDamagedScene(const fs::path& folder) {
 }
 }
 
+std::vector<std::string> distinctNames(const std::vector<std::shared_ptr<Scan>>& scans) {
+    std::vector<std::string> names;
+    std::vector<size_t> order;
+    for (const auto& scan : scans) order.push_back(names.size()), names.push_back(scan->shownName());
+    std::stable_sort(order.begin(), order.end(), [&](size_t a, size_t b) { return scans[a]->creationDate < scans[b]->creationDate; });
+    std::set<std::string> taken(names.begin(), names.end()), met;
+    for (const size_t i : order) {
+        if (met.insert(names[i]).second) continue;
+        const std::string name = names[i];
+        for (int number = 2; !taken.insert(names[i] = name + " " + std::to_string(number)).second;) ++number;
+    }
+    return names;
+}
+
 // ---- opening and saving
 
 Result<std::shared_ptr<Project>> Project::init(const fs::path& existing) {
@@ -174,9 +189,9 @@ std::vector<std::shared_ptr<Project>> Project::loadAllProjects(std::vector<std::
     return projects;
 }
 
-std::vector<std::shared_ptr<Project>> Project::showing(const fs::path& scan) {
+std::vector<std::shared_ptr<Project>> Project::showing(const std::vector<fs::path>& scans) {
     auto projects = loadAllProjects();
-    std::erase_if(projects, [&](const auto& project) { return project->referencesTo(scan).empty(); });
+    std::erase_if(projects, [&](const auto& project) { return std::all_of(scans.begin(), scans.end(), [&](const fs::path& scan) { return project->referencesTo(scan).empty(); }); });
     return projects;
 }
 
@@ -212,7 +227,7 @@ Result<void> Project::saveWith(const fs::path& made) try {
         for (const SceneItemPtr& item : merged->scene->allDescendants()) {
             // The alignment scan's changes with its folder, see `takeAlignmentPlace`.
             if (item->sceneFromSession || !item->scanRef || item->scanRef->namesSameFolder(initialAlignmentReference())) continue;
-            if (const auto scan = item->scanRef->scan()) item->sceneFromSession = placementByRecord(scan->scanInfo.value_or(ScanInfo()));
+            if (const auto scan = item->scanRef->scan()) item->sceneFromSession = placementByRecord(*scan);
         }
         scene = toJson(*merged->scene).dump();
         if (!there || scene != toJson(**there).dump()) {
@@ -256,7 +271,7 @@ void Project::loadScene() {
         const auto scan = item->scanRef->scan();
         if (scan && scan->scanInfo) {
             item->readFiles(*scan->scanInfo);
-            if (!item->sceneFromSession) item->placement = placementByRecord(*scan->scanInfo);
+            if (!item->sceneFromSession) item->placement = placementByRecord(*scan);
         }
         if (item->scanRef->scanType == Type::referenceScan) item->color = SceneItem::Color::green;
         if (item->scanRef->namesSameFolder(initialAlignmentReference())) item->color = SceneItem::Color::orange;
@@ -312,9 +327,8 @@ Result<void> Project::addScan(const Scan& scan, const std::optional<Eigen::Matri
     if (std::none_of(references.begin(), references.end(), [&](const ScanReference& other) { return other.namesSameFolder(reference); })) references.push_back(reference);
     if (!projectInfo.scene->item(reference)) {
         auto item = SceneItem::makeScan(reference);
-        const ScanInfo record = scan.scanInfo.value_or(ScanInfo());
-        item->readFiles(record);
-        item->placement = sceneFromSession.value_or(placementByRecord(record));
+        item->readFiles(scan.scanInfo.value_or(ScanInfo()));
+        item->placement = sceneFromSession.value_or(placementByRecord(scan));
         item->sceneFromSession = item->placement;
         projectInfo.scene->children.push_back(item);
     }
@@ -357,12 +371,12 @@ void Project::tellRecord(SceneItem& item) const {
     const auto scan = item.scanRef->scan();
     if (!scan || !scan->prepareRecord()) return;
     if (item.scanRef->scanLocation == Location::documents)
-        for (const auto& other : showing(scan->url)) {   // one without places of its own must not follow
+        for (const auto& other : showing({scan->url})) {   // one without places of its own must not follow
             other->loadScene();
             if (const auto kept = other->save(); !kept) return logLine(kept.reason());
         }
     item.readFiles(*scan->scanInfo);
-    scan->scanInfo->userTransform = item.sceneFromFile(true);
+    scan->scanInfo->userTransform = item.sceneFromFile(scan->shownFromCaptured());
     if (auto saved = scan->saveScanInfo(); !saved) logLine(saved.reason());
 }
 
@@ -501,12 +515,12 @@ Result<std::shared_ptr<Scan>> Project::takeAlignmentPlace(Scan& waiting) {
     const fs::path place = url / initialAlignmentReference().scanDirName;
     const SceneItemPtr item = projectInfo.scene->item(initialAlignmentReference());
     if (const auto now = initialAlignmentScan(); now && now->scanInfo) {
-        now->scanInfo->userTransform = item->sceneFromFile(true);
+        now->scanInfo->userTransform = item->sceneFromFile(now->shownFromCaptured());
         if (auto saved = now->saveScanInfo(); !saved) return saved.failure();
         if (const auto tied = waiting.scanInfo ? placementByWorldMap(waiting, item->placement) : std::nullopt) {
             item->placement = *tied;
             item->readFiles(*waiting.scanInfo);
-            waiting.scanInfo->userTransform = item->sceneFromFile(true);
+            waiting.scanInfo->userTransform = item->sceneFromFile(waiting.shownFromCaptured());
         }
     }
     if (item && item->sceneFromSession) {

@@ -23,6 +23,9 @@ struct ProjectInfo {
     bool isFavorite = false;
 };
 
+/// What people see of each scan in a list: those with equal names get a number, in the order of their capture.
+std::vector<std::string> distinctNames(const std::vector<std::shared_ptr<Scan>>& scans);
+
 /// Several scans that are shown together in one place: a folder in the documents folder. Its scans lie in the folder itself
 /// or in the library. Several holders may have the same project open: each `save` writes what its holder changed, keeps
 /// what others wrote meanwhile, and takes that over. One thread at a time uses a `Project`; work in the background opens its own.
@@ -38,8 +41,8 @@ public:
     static Result<std::shared_ptr<Project>> createNew(const std::string& title = {});
     /// The projects in the documents folder, newest first. `unreadable` gets a sentence for each that can't be opened.
     static std::vector<std::shared_ptr<Project>> loadAllProjects(std::vector<std::string>* unreadable = nullptr);
-    /// Those that show the scan in this folder.
-    static std::vector<std::shared_ptr<Project>> showing(const std::filesystem::path& scan);
+    /// Those that show a scan in one of these folders.
+    static std::vector<std::shared_ptr<Project>> showing(const std::vector<std::filesystem::path>& scans);
 
     /// Writes the record, and the tree if there is one: both or none.
     Result<void> save();

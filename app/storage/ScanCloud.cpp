@@ -14,7 +14,7 @@ namespace {
 constexpr const char* cloudName = "points.ply";
 constexpr float spacing = 0.008f;   // metres between points
 
-bool isEdited(const Scan& scan) { return scan.scanInfo && scan.scanInfo->editTransform && scan.hasTexturedModel(); }
+bool isEdited(const Scan& scan) { return !scan.shownFromCaptured().isIdentity(1e-6f); }
 
 /// The time that a mesh's cloud gets, by which both are known to belong together: whatever moves, replaces or deletes
 /// the mesh makes the cloud old. Meshes written at the same moment differ by their size. Earlier versions left the cloud of an
@@ -48,7 +48,7 @@ Result<fs::path> cloudForAligning(const Scan& scan, const Job& job) try {
     if (isEdited(*snapshot)) {
         SimpleCloud points;
         if (auto read = points.loadCloud(made); !read) return read.failure();
-        points.transform(snapshot->scanInfo->editedFromCaptured().inverse());
+        points.transform(snapshot->shownFromCaptured().inverse());
         if (auto written = points.save(made); !written) return written.failure();
     }
     if (job.cancelled()) return Failure{"Cancelled"};

@@ -61,18 +61,15 @@ std::string SceneItem::displayName() const {
     return scan ? scan->shownName() : "Unknown_";
 }
 
-Eigen::Matrix4f SceneItem::sceneFromFile(bool textured) const {
-    const Eigen::Matrix4f sceneFromCaptured = placement * fileFromSession_.inverse();
-    return textured ? Eigen::Matrix4f(sceneFromCaptured * texturedFromFile_.inverse()) : sceneFromCaptured;
-}
+Eigen::Matrix4f SceneItem::sceneFromFile(const Eigen::Matrix4f& shownFromCaptured) const { return placement * fileFromSession_.inverse() * shownFromCaptured.inverse(); }
 
 void SceneItem::readFiles(const ScanInfo& info) {
     fileFromSession_ = isInvertible(info.transformToWorldMap) ? info.transformToWorldMap : Eigen::Matrix4f::Identity();
-    texturedFromFile_ = info.editedFromCaptured();
 }
 
-Eigen::Matrix4f placementByRecord(const ScanInfo& info) {
-    return info.userTransform.value_or(Eigen::Matrix4f::Identity()) * info.editedFromCaptured() * info.transformToWorldMap;
+Eigen::Matrix4f placementByRecord(const Scan& scan) {
+    const ScanInfo info = scan.scanInfo.value_or(ScanInfo());
+    return info.userTransform.value_or(Eigen::Matrix4f::Identity()) * scan.shownFromCaptured() * info.transformToWorldMap;
 }
 
 std::vector<SceneItemPtr> SceneItem::allDescendants() const {

@@ -62,9 +62,9 @@ public:
     /// What people read: the group's name or the scan's title, which is looked up on disk.
     std::string displayName() const;
 
-    /// Scene from the coordinates of the scan's files as last read: of all that was captured, or of the textured model, which
-    /// an editor may have moved.
-    Eigen::Matrix4f sceneFromFile(bool textured = false) const;
+    /// Scene from the coordinates of the scan's files as last read: of all that was captured, or of its model with
+    /// `Scan::shownFromCaptured`.
+    Eigen::Matrix4f sceneFromFile(const Eigen::Matrix4f& shownFromCaptured = Eigen::Matrix4f::Identity()) const;
     /// Places what that gives.
     void setSceneFromFile(const Eigen::Matrix4f& sceneFromFile) { placement = sceneFromFile * fileFromSession_; }
     /// Reads the coordinates of the scan's files. The placement stays.
@@ -77,11 +77,11 @@ public:
 private:
     SceneItem(SceneItemType type, std::string name, std::optional<ScanReference> scanRef);
 
-    Eigen::Matrix4f fileFromSession_ = Eigen::Matrix4f::Identity(), texturedFromFile_ = Eigen::Matrix4f::Identity();
+    Eigen::Matrix4f fileFromSession_ = Eigen::Matrix4f::Identity();
 };
 
-/// Where a scan lies that no project has placed yet: as its record tells, else its best model shows as it lies in its file.
-Eigen::Matrix4f placementByRecord(const ScanInfo& info);
+/// Where a scan lies that no project has placed yet: as its record tells, else its model shows as it lies in its file.
+Eigen::Matrix4f placementByRecord(const Scan& scan);
 
 nlohmann::json toJson(const ScanReference& reference);
 /// Nothing unless it is whole.

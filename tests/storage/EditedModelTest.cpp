@@ -61,7 +61,7 @@ TEST_F(EditedModelTest, NothingIsNoModelAndFlatOnesGetABox) {
     }
 }
 
-TEST_F(EditedModelTest, PointsForAligningFollowTheModel) {
+TEST_F(EditedModelTest, PointsForAligningStayWhereTheyWereCaptured) {
     auto lies = [&](float x, float z) {   // the triangle's middle is at 2/3
         SimpleCloud cloud;
         const auto file = cloudForAligning(*scan);
@@ -72,8 +72,8 @@ TEST_F(EditedModelTest, PointsForAligningFollowTheModel) {
     const Matrix4f aside = Eigen::Affine3f(Eigen::Translation3f(5, 0, 0)).matrix(), back = Eigen::Affine3f(Eigen::Translation3f(0, 0, 3)).matrix();
     lies(0, 0);
     ASSERT_TRUE(EditedModel::open(*scan)->moved(aside).save(*scan));
-    ASSERT_TRUE(scan->applyTransform(back));   // moves the points too, which are of the model before its edit
-    lies(5, 3);
+    ASSERT_TRUE(scan->applyTransform(back));
+    lies(0, 3);
     ASSERT_TRUE(scan->deleteTexturedMesh());
     lies(0, 3);
 }

@@ -4,6 +4,7 @@
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/SimpleCloud.h"
+#include "platform/ar/WorldMap.h"
 #include "platform/preferences/Folders.h"
 #include "tests/storage/Dying.h"
 
@@ -152,6 +153,62 @@ TEST_F(ProjectTest, CopiesHaveScansOfTheirOwn) {
     EXPECT_EQ(project->allScans().size(), 2u);
     ASSERT_TRUE(copy->remove());
     EXPECT_EQ(project->allScans().size(), 2u);
+}
+
+TEST_F(ProjectTest, WhatIsTakenOutIsKeptWhateverEndsTheProgram) {
+    ASSERT_TRUE(project->addScan(*scan("library")));
+    int deaths = 0;
+    for (bool died = true; died; deaths += died) {
+        const std::string name = "captured" + std::to_string(deaths);
+        ASSERT_TRUE(project->addScan(*scan(name, project->url)));
+        const ScanReference reference = project->projectInfo.scanReferences.back();
+        died = dies(deaths + 1, [&] {
+            omp_set_num_threads(1);
+            if (!reopened()->takeOut(reference)) _exit(1);
+        });
+        const bool isHere = bool(Scan::init(project->url / name)), isInLibrary = bool(Scan::init(documents.path() / name));
+        ASSERT_NE(isHere, isInLibrary) << deaths;
+        project = reopened();
+        ASSERT_TRUE(project->takeOut(reference));   // also when only the name is left
+        ASSERT_TRUE(Scan::init(documents.path() / name));
+    }
+    EXPECT_GT(deaths, 2);
+    ASSERT_TRUE(project->takeOut(project->projectInfo.scanReferences[0]));
+    EXPECT_TRUE(Scan::init(documents.path() / "library"));
+    project->loadScene();
+    EXPECT_TRUE(reopened()->projectInfo.scanReferences.empty() && project->projectInfo.scene->children.empty());
+}
+
+TEST_F(ProjectTest, ANewAlignmentScanLiesWhereTheEarlierOneWasPutWhateverEndsTheProgram) {
+    const auto aligned = [&](const fs::path& folder, float along) {
+        const auto made = scan(folder.filename(), folder.parent_path());
+        ar::WorldMap map{.place = "hall"};
+        map.placeFromWorld(0, 3) = along;
+        EXPECT_TRUE(ar::writeWorldMap(folder / "world_map.arkit", map));
+        return made;
+    };
+    aligned(project->url / "initial_align", 0);
+    Eigen::Matrix4f place = Eigen::Matrix4f::Identity();
+    place(0, 3) = 7;
+    ASSERT_TRUE(project->placeScans({{project->initialAlignmentReference(), place}}));
+    int deaths = 0;
+    for (bool died = true; died; deaths += died) {
+        const float along = float(deaths + 1);
+        aligned(project->url / ".initial_align_new", along);
+        died = dies(deaths + 1, [&] {
+            omp_set_num_threads(1);
+            const auto mine = reopened();
+            if (!mine->takeAlignmentPlace(*mine->waitingAlignmentScans()[0])) _exit(1);
+        });
+        const auto now = reopened();
+        now->loadScene();
+        const auto map = ar::readWorldMap(now->initialAlignmentScan()->url / "world_map.arkit");
+        ASSERT_TRUE(map);
+        // Scene from place is the same, whichever of the two is there.
+        ASSERT_NEAR(now->projectInfo.scene->item(now->initialAlignmentReference())->placement(0, 3) - map->placeFromWorld(0, 3), 7, 1e-4) << deaths;
+        fs::remove_all(project->url / ".initial_align_new");
+    }
+    EXPECT_GT(deaths, 4);
 }
 
 TEST_F(ProjectTest, AFullDiskCostsNothing) {

@@ -124,7 +124,7 @@ Eigen::Vector3f middleOf(const SceneItem& item) {
         orThrow(cloud.loadCloud(scan->url / "points.ply"));
         for (const Eigen::Vector3d& point : cloud.points()) box.extend(point.cast<float>());
     }
-    return Eigen::Affine3f(item.sceneFromFile(scan->hasTexturedModel())) * box.center();
+    return Eigen::Affine3f(item.sceneFromFile(scan->shownFromCaptured())) * box.center();
 }
 
 void finishTask(Result<SceneTask> task) {

@@ -5,6 +5,7 @@
 #include "app/share/Service.h"
 #include "app/shell/Background.h"
 #include "app/shell/Events.h"
+#include "app/shell/SettingsViewController.h"
 #include "app/shell/Text.h"
 
 using namespace view3d;
@@ -41,7 +42,9 @@ static NodePtr nodeOf(const FloorPlan& plan) {
 
 static void autoFloorPlan(Viewer& viewer) {
     const auto address = needed(floorPlanAddress);
-    if (!address) return Shell::get().alert("Alert", text(address.reason()));
+    if (!address)
+        return Shell::get().alert("Alert", text(address.reason()),
+                                  {{.text = "Settings", .run = [] { Shell::get().present(new SettingsAdvancedViewController); }}, {.text = "Cancel", .role = ::Action::Cancel}});
     logEvent("auto_floor_plan");
     viewer.hideOverlay("floor plan");
     runWithHud("Exporting Cloud", [scan = *viewer.currentScan(), address = *address](const Job& job) { return findFloorPlan(scan, {.address = address}, job, nameStep); },

@@ -2,6 +2,7 @@
 #include "app/viewer/actions/Action.h"
 
 #include "app/shell/Background.h"
+#include "app/shell/CellText.h"
 #include "app/shell/Form.h"
 #include "app/shell/Text.h"
 
@@ -29,8 +30,10 @@ static void deleteTapped(Viewer& viewer) {
             Shell::get().pop();
         }, /*cancellable*/ false);
     };
-    Shell::get().alert("Delete Scan", "All scan data will be removed.\nYou cannot undo this action.",
-                       {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = remove, .role = Action::Destructive}});
+    viewer.work("Delete", [folder = viewer.currentScan()->url] { return projectsThatMiss({folder}); }, [remove](const QString& alsoLost) {
+        Shell::get().alert("Delete Scan", "All scan data will be removed.\n" + alsoLost + "You cannot undo this action.",
+                           {{.text = "Cancel", .role = Action::Cancel}, {.text = "Delete", .run = remove, .role = Action::Destructive}});
+    });
 }
 
 extern const std::vector<ViewerAction> folderActions{

@@ -73,11 +73,17 @@ TEST_F(ProjectsTest, ProjectIsMadeFilledRenamedAndEmptied) {
     press(Qt::Key_Return);
     EXPECT_EQ(text("project-title"), "Villa");
 
+    const auto other = *Project::createNew("Barn");
+    ASSERT_TRUE(other->addScan(*Scan::init(documentsFolder() / "Kitchen")));
     click("delete-Kitchen");
+    click("alert-Delete Scan…");
+    finish();
+    EXPECT_TRUE(text("alert-message").contains("“Barn”"));
     click("alert-Delete");
     finish();
     EXPECT_EQ(text("scan-count"), "1 Mobile Scans");
     EXPECT_FALSE(fs::exists(documentsFolder() / "Kitchen"));
+    ASSERT_TRUE(other->remove());
 
     click("back");
     EXPECT_TRUE(has("project-Villa") && has("tag-REFERENCE") && has("tag-SCANS"));

@@ -113,6 +113,19 @@ TEST_F(ComposerTest, MovedScansAreSavedOrAskedAbout) {
     EXPECT_TRUE(stored(0).col(3).head<3>().isApprox(by));
 }
 
+TEST_F(ComposerTest, ABurntScanTurnsOnTheSpot) {
+    composer->select(item("Room C"), true);
+    const Vector3f middle = node("Room C")->worldBounds().center();
+    click("actions");
+    click("menu-Burn Selected Transform");
+    waitFor([&] { return composer->tasks().isEmpty() && !composer->busy(); });
+    EXPECT_LT((node("Room C")->worldBounds().center() - middle).norm(), 1e-3f);
+    composer->select(item("Room C"), true);
+    EXPECT_LT((composer->position() - middle).norm(), 1e-3f);   // its origin is elsewhere now
+    composer->rotateBy(Eigen::Quaternionf(Eigen::AngleAxisf(1, Vector3f::UnitY())), composer->position());
+    EXPECT_LT((composer->position() - middle).norm(), 1e-3f);
+}
+
 TEST_F(ComposerTest, WhatMovesAfterADiscardIsAskedAboutAgain) {
     composer->select(item("Room A"), true);
     composer->setPosition({1, 0, 0});
@@ -148,8 +161,7 @@ TEST_F(ComposerTest, ViewAndOpacityAreThereAgain) {
     settle();
     const Matrix4f pose = composer->sceneView.pointOfView->transform();
     EXPECT_TRUE(pose.allFinite());
-    click("back");   // the panel closes first
-    click("back");
+    click("back");   // whatever is open
     waitFor([&] { const auto now = *Project::init(project->url); return now->projectInfo.cameraPose && now->projectInfo.cameraPose->isApprox(pose, 1e-4f); });
     open();
     EXPECT_TRUE(composer->sceneView.pointOfView->transform().isApprox(pose, 1e-4f));

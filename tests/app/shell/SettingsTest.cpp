@@ -35,3 +35,18 @@ TEST_F(SettingsTest, PasscodeOffersTheConsole) {
     click("alert-Hide Console");
     EXPECT_FALSE(has("console"));
 }
+
+TEST_F(SettingsTest, OnlySoundAddressesAreKept) {
+    SettingsAdvancedViewController screen;
+    FormRow* row = screen.form()->row("Map Pictures");
+    const std::string sound = "https://tiles.example/{z}/{x}/{y}.png";
+    row->setValue(QString::fromStdString(sound));
+    for (const char* typed : {"https://tiles.example/{z}/{x}.png", "http://tiles.example/{z}/{x}/{y}.png", "tiles"}) {
+        row->setValue(typed);
+        EXPECT_EQ(AppSettings::mapTileAddress.get(), sound) << typed;
+    }
+    row->setValue("http://localhost:8080/{z}/{x}/{y}.png");
+    EXPECT_NE(AppSettings::mapTileAddress.get(), sound);
+    row->setValue("");
+    EXPECT_TRUE(AppSettings::mapTileAddress.get().empty());
+}
