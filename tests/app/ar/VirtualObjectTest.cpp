@@ -114,7 +114,7 @@ TEST_F(VirtualObjects, AreLoadedOneAfterTheOtherAndMayGoMeanwhile) {
     loader.unloadObject(3);
     EXPECT_FALSE(loader.isLoading());
 
-    fs::remove(scan->url / "textured_output.obj");
+    for (const char* file : {"textured_output.obj", "export.obj"}) fs::remove(scan->url / file);
     loader.unloadAll();
     EXPECT_TRUE(loader.loadedObjects().empty());
     EXPECT_FALSE(objects[0]->turntable());

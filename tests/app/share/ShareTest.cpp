@@ -176,7 +176,7 @@ TEST_F(ShareTest, RefusalsAreNoSuccess) {
     ASSERT_FALSE(nonsense);
     EXPECT_EQ(nonsense.reason(), "Remote Upload error, you not have enough storage");
     fs::remove(scan->url / "textured_output.jpg");
-    EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "Model Texture File Read");
+    EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "Model has not been textured yet");
     Preferences::standard().overrideForThisRun("p3dinUploadAddress", std::string());
     EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "The setting \"p3dinUploadAddress\" is empty");
 }
