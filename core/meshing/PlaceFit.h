@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/mvicp/PointTree.h"
+#include "core/geometry/PointTree.h"
 
 #include <Eigen/Geometry>
 #include <vector>

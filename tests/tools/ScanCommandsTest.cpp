@@ -59,8 +59,8 @@ TEST_F(ScanCommands, ProjectsAreNamedByTitleOrFolder) {
     EXPECT_EQ(run({"place", "House", "chair", "--move", "1,2"}), 2);
     EXPECT_EQ(run({"projects", "House", "--json"}), 0);
     const json placement = json::parse(said)["items"][0]["placement"];
-    EXPECT_EQ(placement[0][3], 1);
-    EXPECT_EQ(placement[1][3], 2);
+    EXPECT_NEAR(placement[0][3].get<double>(), 1.5, 1e-6);   // it turned about its middle, half a metre from its origin
+    EXPECT_NEAR(placement[1][3].get<double>(), 2, 1e-6);
     EXPECT_NEAR(placement[0][2].get<double>(), 1, 1e-6);
     EXPECT_EQ(run({"align", "House", "chair"}), 1);   // to nothing
 
