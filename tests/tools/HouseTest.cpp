@@ -22,9 +22,11 @@ const std::vector<Floor> house{
     {{"app/capture"}, "the live picture and its controls: what the window shows first"},
     {{"app/library"}, "lists of scans and projects, one project"},
     {{"app/viewer"}, "one scan and all that can be done with it"},
-    {{"app/ar", "app/editor", "app/maps", "app/scene", "app/share", "app/survey"}, "screens that others open, and that open nothing themselves"},
+    {{"app/ar", "app/editor", "app/maps", "app/scene", "app/share", "app/survey"},
+        "screens that others open, and that open nothing themselves"},
     {{"app/shell"}, "window, layers, questions, settings and shared controls"},
-    {{"app/export", "app/recording", "app/refine"}, "formats; from the sensor to a saved scan; from there to the finished model. Without a window"},
+    {{"app/export", "app/recording", "app/refine"},
+        "formats; from the sensor to a saved scan; from there to the finished model. Without a window"},
     {{"app/storage"}, "scans, projects and settings on disk"},
 
     {{"platform/ar", "platform/net"}, "sensor and its session; servers, browser and logins"},

@@ -25,5 +25,6 @@ static void helpButtonTapped(Viewer&) {
 
 extern const std::vector<ViewerAction> appActions{
     {.section = "App", .displayName = "Settings", .thumbName = "gear", .toolDetail = "Units, capture and display", .run = showSettings},
-    {.section = "App", .displayName = "Viewing Tips", .thumbName = "question", .toolDetail = "How to move around the model", .run = helpButtonTapped},
+    {.section = "App", .displayName = "Viewing Tips", .thumbName = "question", .toolDetail = "How to move around the model",
+     .run = helpButtonTapped},
 };

@@ -14,7 +14,8 @@ static void extendScanTapped(Viewer& viewer) {
     auto* capture = capture::CaptureContext::viewController;
     if (!capture) return;
     capture->endProjectCapture();
-    if (auto extended = capture->setMergeWithScan(viewer.currentScan()); !extended) return Shell::get().alert("Alert", text(extended.reason()));
+    if (auto extended = capture->setMergeWithScan(viewer.currentScan()); !extended)
+        return Shell::get().alert("Alert", text(extended.reason()));
     Shell::get().dismiss(viewer.layer());
 }
 

@@ -47,7 +47,10 @@ static void autoFloorPlan(Viewer& viewer) {
                                   {{.text = "Settings", .run = [] { Shell::get().present(new SettingsAdvancedViewController); }}, {.text = "Cancel", .role = ::Action::Cancel}});
     logEvent("auto_floor_plan");
     viewer.hideOverlay("floor plan");
-    runWithHud("Exporting Cloud", [scan = *viewer.currentScan(), address = *address](const Job& job) { return findFloorPlan(scan, {.address = address}, job, nameStep); },
+    runWithHud("Exporting Cloud",
+        [scan = *viewer.currentScan(), address = *address](const Job& job) {
+            return findFloorPlan(scan, {.address = address}, job, nameStep);
+        },
                [viewer = QPointer(&viewer)](const Result<FloorPlan>& plan) {
                    if (!plan && plan.reason() == "Cancelled") return;
                    if (!plan) return Shell::get().alert("Alert", text(plan.reason()));
@@ -60,5 +63,6 @@ extern const std::vector<ViewerAction> floorPlanActions{
     {.section = "Measure", .displayName = "Auto Floor Plan", .thumbName = "blueprint", .toolDetail = "A service finds the walls of a room",
      .run = autoFloorPlan, .offered = hasMesh},
     {.section = "Measure", .displayName = "Hide Floor Plan", .thumbName = "eye-slash", .toolDetail = "Back to the model alone",
-     .run = [](Viewer& viewer) { viewer.hideOverlay("floor plan"); }, .offered = [](const Viewer& viewer) { return viewer.overlay("floor plan") != nullptr; }},
+     .run = [](Viewer& viewer) { viewer.hideOverlay("floor plan"); },
+     .offered = [](const Viewer& viewer) { return viewer.overlay("floor plan") != nullptr; }},
 };

@@ -55,7 +55,8 @@ void showFoot(Viewer& viewer, RightFoot foot) {
     node->setOpacity(0);
     viewer.showOverlay("foot", {.node = node, .modelOpacity = 0.5f, .endsWithModel = true});
     animate(0.75 * Shell::get().motion(), [&] { node->setOpacity(1); });
-    MainQueue::shared().after(0.5 * Shell::get().motion(), [viewer = QPointer(&viewer), node, start = foot.toes().cast<float>().eval(), end = foot.heel().cast<float>().eval()] {
+    MainQueue::shared().after(0.5 * Shell::get().motion(),
+        [viewer = QPointer(&viewer), node, start = foot.toes().cast<float>().eval(), end = foot.heel().cast<float>().eval()] {
         if (!viewer || viewer->overlay("foot") != node) return;
         removeMeasurement(*viewer);
         viewer->measures().push_back({.start = start, .end = end, .inMillimetres = true});

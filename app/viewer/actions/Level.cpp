@@ -19,7 +19,8 @@ static void moveLevel(Viewer& viewer, const ScanMove& level) {
 
 static void showLevelFloorTool(Viewer& viewer) {
     if (!viewer.hasMesh()) return;
-    viewer.work("Level Floor", [scan = *viewer.currentScan()] { return FloorLevel::find(scan); }, [&viewer](const Result<FloorLevel>& floor) {
+    viewer.work("Level Floor", [scan = *viewer.currentScan()] { return FloorLevel::find(scan); },
+        [&viewer](const Result<FloorLevel>& floor) {
         if (!floor) return Shell::get().alert("Alert", text(floor.reason()));
         if (viewer.tool() || viewer.toolbar() || !viewer.modelNode()) return;
         viewer.showModelAlone();   // a grid takes the ground's place

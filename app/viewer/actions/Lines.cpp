@@ -33,10 +33,13 @@ static void findLines(Viewer& viewer, bool merge) {
 }
 
 extern const std::vector<ViewerAction> linesActions{
-    {.section = "Measure", .displayName = "Line Detection", .thumbName = "line-segments", .toolDetail = "Straight edges that the photos show",
+    {.section = "Measure", .displayName = "Line Detection", .thumbName = "line-segments",
+     .toolDetail = "Straight edges that the photos show",
      .run = [](Viewer& viewer) { findLines(viewer, false); }, .offered = hasFrames},
-    {.section = "Measure", .displayName = "Line Detection - merge", .thumbName = "line-segment", .toolDetail = "The same, one line for each edge",
+    {.section = "Measure", .displayName = "Line Detection - merge", .thumbName = "line-segment",
+     .toolDetail = "The same, one line for each edge",
      .run = [](Viewer& viewer) { findLines(viewer, true); }, .offered = hasFrames},
     {.section = "Measure", .displayName = "Hide Lines", .thumbName = "eye-slash", .toolDetail = "Back to the model alone",
-     .run = [](Viewer& viewer) { viewer.hideOverlay("lines"); }, .offered = [](const Viewer& viewer) { return viewer.overlay("lines") != nullptr; }},
+     .run = [](Viewer& viewer) { viewer.hideOverlay("lines"); },
+     .offered = [](const Viewer& viewer) { return viewer.overlay("lines") != nullptr; }},
 };

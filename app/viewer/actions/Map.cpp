@@ -10,7 +10,8 @@ static void viewOnMap(Viewer& viewer) {
     const auto& scan = viewer.currentScan();
     if (!scan->hasTexturedModel()) return Shell::get().alert("Alert", "Please texture/process scan first.");
     if (!scan->scanInfo || scan->scanInfo->editStatusTexturedModel != ScanInfo::EditStatus::Edited) return presentScanMap(scan);
-    Shell::get().alert("Edited Model", "This model has been edited.\nIt may appear incorrectly on the map if it has been rotated or scaled.",
+    Shell::get().alert("Edited Model",
+        "This model has been edited.\nIt may appear incorrectly on the map if it has been rotated or scaled.",
                        {{.text = "OK", .run = [scan] { presentScanMap(scan); }}});
 }
 

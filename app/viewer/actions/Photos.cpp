@@ -27,7 +27,8 @@ TexturePtr smallPicture(const fs::path& file) {
     auto image = file.empty() ? Result<Pixels8>(Failure{}) : readImage(file, 3, 8);
     if (!image) return nullptr;
     const float scale = 100.f / float(std::max(image->width, image->height));
-    if (scale < 1) *image = resized(*image, std::max(1, int(std::lround(image->width * scale))), std::max(1, int(std::lround(image->height * scale))));
+    const auto smaller = [&](int length) { return std::max(1, int(std::lround(float(length) * scale))); };
+    if (scale < 1) *image = resized(*image, smaller(image->width), smaller(image->height));
     return std::make_shared<const Texture>(*image);
 }
 
@@ -74,6 +75,7 @@ extern const std::vector<ViewerAction> photosActions{
      .run = openScanImages, .offered = hasFrames},
     {.section = "Capture", .displayName = "Cameras", .thumbName = "video-camera", .toolDetail = "Where each photo was taken",
      .run = toggleCamerasView, .offered = hasFrames, .checked = camerasShown},
-    {.section = "Capture", .displayName = "Keypoint Tracks", .thumbName = "film-strip", .toolDetail = "A video of the points followed through the photos",
+    {.section = "Capture", .displayName = "Keypoint Tracks", .thumbName = "film-strip",
+     .toolDetail = "A video of the points followed through the photos",
      .run = openTracks, .offered = hasTracks},
 };

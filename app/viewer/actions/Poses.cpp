@@ -20,10 +20,14 @@ bool hasRecordedPoses(const Viewer& viewer) { return viewer.hasFrames() && !view
 void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
     confirm({textureGoes(viewer)}, [=, &viewer] {
         const bool textured = viewer.currentScan()->hasTexturedModel();
-        runWithHud("Optimizing Poses", [scan = std::make_shared<Scan>(*viewer.currentScan()), method](const Job& job) { return optimizePoses(*scan, method, true, {}, job); },
+        runWithHud("Optimizing Poses",
+            [scan = std::make_shared<Scan>(*viewer.currentScan()), method](const Job& job) {
+                return optimizePoses(*scan, method, true, {}, job);
+            },
                    [viewer = QPointer(&viewer), textured](const Result<PoseReport>& report) {
                        if (tellFailure(report)) return;
-                       Shell::get().alert("Poses Optimized", text(describe(*report)) + "\n\nRefine and texture the scan to see it with its new poses.");
+                       Shell::get().alert("Poses Optimized",
+                           text(describe(*report)) + "\n\nRefine and texture the scan to see it with its new poses.");
                        if (!viewer || !textured) return;
                        viewer->currentScan()->loadScanInfo();
                        viewer->loadScan(Viewer::UntexturedRefinedModel);
@@ -56,12 +60,17 @@ extern const std::vector<ViewerAction> posesActions{
     {.section = "Process", .displayName = "Optimize Poses by Depth", .thumbName = "stack", .toolDetail = "The same by the depth images",
      .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Depth); },
      .offered = [](const Viewer& viewer) { return hasRecordedPoses(viewer) && viewer.currentScan()->numDepthImages() > 0; }},
-    {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
-     .run = [](Viewer& viewer) { removePoses(viewer, "Remove Optimized Poses", removeOptimizedPoses, "The scan has its recorded poses again"); },
+    {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise",
+     .toolDetail = "Back to the recorded ones",
+     .run = [](Viewer& viewer) {
+         removePoses(viewer, "Remove Optimized Poses", removeOptimizedPoses, "The scan has its recorded poses again");
+     },
      .offered = [](const Viewer& viewer) { return !viewer.isFrontCamera() && hasOptimizedPoses(*viewer.currentScan()); }},
-    {.section = "Process", .displayName = "Poses from Photos", .thumbName = "aperture", .toolDetail = "Where each photo was taken, by the photos alone",
+    {.section = "Process", .displayName = "Poses from Photos", .thumbName = "aperture",
+     .toolDetail = "Where each photo was taken, by the photos alone",
      .run = runZOLTapped, .offered = hasRecordedPoses},
-    {.section = "Process", .displayName = "Remove Poses from Photos", .thumbName = "arrow-counter-clockwise", .toolDetail = "Back to the recorded ones",
+    {.section = "Process", .displayName = "Remove Poses from Photos", .thumbName = "arrow-counter-clockwise",
+     .toolDetail = "Back to the recorded ones",
      .run = [](Viewer& viewer) { removePoses(viewer, "Remove Poses from Photos", removePhotoPoses, "The poses from photos are gone"); },
      .offered = [](const Viewer& viewer) { return hasPhotoPoses(*viewer.currentScan()); }},
 };

@@ -11,13 +11,15 @@
 
 namespace {
 Question editsGo(const Viewer& viewer, const ScanProcess& process) {
-    return {process.losesEdits(*viewer.currentScan()), "Process Again?", "Processing again will destroy any edits / operations performed on the model.", "Yes", "No"};
+    return {process.losesEdits(*viewer.currentScan()), "Process Again?",
+        "Processing again will destroy any edits / operations performed on the model.", "Yes", "No"};
 }
 
 // --- presets ---
 
 void runScanProcess(Viewer& viewer, std::shared_ptr<const ScanProcess> preset, const ScanSize& size) {
-    confirm({editsGo(viewer, *preset), {!preset->canProcess(size), "Large Scan", "Scan may be too large to process.\nContinue anyway?", "Try Anyway"}}, [=, &viewer] {
+    confirm({editsGo(viewer, *preset),
+        {!preset->canProcess(size), "Large Scan", "Scan may be too large to process.\nContinue anyway?", "Try Anyway"}}, [=, &viewer] {
         Shell::get().dismiss();  // the sheet
         runOnScan(viewer, "Processing...", estimateText(preset->estimatedDuration(size)), Viewer::BestModel,
                   [preset](Scan& scan, const Job& job) { return preset->run(scan, job, Edits::MayGo); });
@@ -46,13 +48,15 @@ void runTrueDepthProcess(Viewer& viewer, const MVICPArgs& args) {
 
 void convertToMesh(Viewer& viewer) {
     confirm({textureGoes(viewer)}, [&viewer] {
-        runOnScan(viewer, "Converting...", "Please Wait", Viewer::UntexturedModel, [](Scan& scan, const Job& job) { return makeMeshOfPoints(scan, job); });
+        runOnScan(viewer, "Converting...", "Please Wait", Viewer::UntexturedModel,
+            [](Scan& scan, const Job& job) { return makeMeshOfPoints(scan, job); });
     });
 }
 
 /// Makes points of the depth images and shows them.
 void convertToPointCloud(Viewer& viewer) {
-    runOnScan(viewer, "Converting...", "Please Wait", Viewer::PointCloudModel, [](Scan& scan, const Job& job) -> Result<SaveAnchorReturnInfo> {
+    runOnScan(viewer, "Converting...", "Please Wait", Viewer::PointCloudModel,
+        [](Scan& scan, const Job& job) -> Result<SaveAnchorReturnInfo> {
         const auto made = makePointsOfDepth(scan, job);
         if (!made) return made.failure();
         return SaveAnchorReturnInfo();
@@ -76,18 +80,22 @@ void refineMeshTapped(Viewer& viewer) {
     const bool refineable = viewer.currentScan()->hasDepthForAllFrames();
     QList<Action> choices;
     if (refineable)
-        for (auto [title, millimetres] : {std::pair{"High:     4 mm", 4}, {"High:     6 mm", 6}, {"Medium:   8 mm", 8}, {"Medium:   10 mm", 10},
+        for (auto [title, millimetres] : {std::pair{"High:     4 mm", 4}, {"High:     6 mm", 6}, {"Medium:   8 mm", 8},
+                                          {"Medium:   10 mm", 10},
                                           {"Medium:   12 mm", 12}, {"Medium:   14 mm", 14}, {"Low:      20 mm", 20}})
             choices << Action{.text = title, .run = [&viewer, millimetres = float(millimetres)] { refineMesh(viewer, millimetres); }};
-    Shell::get().alert("Refine Mesh", refineable ? "Choose Quality\nSmaller Voxels = Slower + Larger Files." : "Simplify to reduce mesh size", choices << cancelAction);
+    Shell::get().alert("Refine Mesh",
+        refineable ? "Choose Quality\nSmaller Voxels = Slower + Larger Files." : "Simplify to reduce mesh size", choices << cancelAction);
 }
 }
 
 void processTapped(Viewer& viewer, bool wasAutoShown) {
     if (viewer.isFrontCamera())
-        return MVICPArgsView::present(mvicpPresets()[1].args, [viewer = QPointer(&viewer)](const MVICPArgs& chosen) { if (viewer) runTrueDepthProcess(*viewer, chosen); });
+        return MVICPArgsView::present(mvicpPresets()[1].args,
+            [viewer = QPointer(&viewer)](const MVICPArgs& chosen) { if (viewer) runTrueDepthProcess(*viewer, chosen); });
     if (dynamic_cast<ProcessScanActionSheet*>(Shell::get().top())) return;
-    auto* sheet = new ProcessScanActionSheet(viewer.scanSize(), [&viewer](const auto& preset, const ScanSize& size) { runScanProcess(viewer, preset, size); });
+    auto* sheet = new ProcessScanActionSheet(viewer.scanSize(),
+        [&viewer](const auto& preset, const ScanSize& size) { runScanProcess(viewer, preset, size); });
     if (wasAutoShown) sheet->cancelTitle = "Process Later";
     Shell::get().present(sheet, Layer::Sheet);
     sheet->work("", [scan = *viewer.currentScan(), size = viewer.scanSize()]() mutable { return size.measure(scan), size; },
@@ -102,6 +110,7 @@ extern const std::vector<ViewerAction> processActions{
      .run = refineMeshTapped, .offered = hasFrames},
     {.section = "Process", .displayName = "Convert to Mesh", .thumbName = "polygon", .toolDetail = "A surface through the points",
      .run = convertToMesh, .offered = [](const Viewer& viewer) { return !viewer.hasMesh() && canMeshPoints(*viewer.currentScan()); }},
-    {.section = "Process", .displayName = "Convert to Point Cloud", .thumbName = "dots-nine", .toolDetail = "All points of the depth images",
+    {.section = "Process", .displayName = "Convert to Point Cloud", .thumbName = "dots-nine",
+     .toolDetail = "All points of the depth images",
      .run = convertToPointCloud, .offered = hasFrames},
 };

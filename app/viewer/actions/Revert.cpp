@@ -5,7 +5,8 @@
 
 static void goBack(Viewer& viewer, const QString& action, const QString& question, Result<void> (Scan::*change)()) {
     confirm({{true, action + "?", question, action}}, [=, &viewer] {
-        viewer.work(action, [scan = std::make_shared<Scan>(*viewer.currentScan()), change] { return ((*scan).*change)(); }, [&viewer](const Result<void>& done) {
+        viewer.work(action, [scan = std::make_shared<Scan>(*viewer.currentScan()), change] { return ((*scan).*change)(); },
+            [&viewer](const Result<void>& done) {
             if (!done) return Shell::get().alert("Alert", text(done.reason()));
             viewer.currentScan()->loadScanInfo();
             viewer.loadScan();
@@ -14,7 +15,8 @@ static void goBack(Viewer& viewer, const QString& action, const QString& questio
 }
 
 static void revertMesh(Viewer& viewer) {
-    goBack(viewer, "Revert Mesh", "The scan goes back to the mesh as it was captured. Refined and textured models are deleted.", &Scan::revertToOriginalMesh);
+    goBack(viewer, "Revert Mesh", "The scan goes back to the mesh as it was captured. Refined and textured models are deleted.",
+        &Scan::revertToOriginalMesh);
 }
 
 static void deleteTexturedMesh(Viewer& viewer) {
@@ -22,7 +24,8 @@ static void deleteTexturedMesh(Viewer& viewer) {
 }
 
 extern const std::vector<ViewerAction> revertActions{
-    {.section = "Process", .displayName = "Revert Mesh", .thumbName = "clock-counter-clockwise", .toolDetail = "Back to the mesh as captured", .run = revertMesh},
+    {.section = "Process", .displayName = "Revert Mesh", .thumbName = "clock-counter-clockwise",
+     .toolDetail = "Back to the mesh as captured", .run = revertMesh},
     {.section = "Process", .displayName = "Delete Texture", .thumbName = "eraser", .toolDetail = "Back to the mesh without colours",
      .requiresTexture = true, .run = deleteTexturedMesh},
 };

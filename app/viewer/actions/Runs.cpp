@@ -5,7 +5,8 @@
 #include "app/storage/UnitsUtils.h"
 
 void runOnScan(Viewer& viewer, const QString& title, const QString& detail, Viewer::ModelTypeToLoad result, ScanWork work) {
-    runWithHud(title, [scan = std::make_shared<Scan>(*viewer.currentScan()), work = std::move(work)](const Job& job) { return work(*scan, job); },
+    runWithHud(title,
+               [scan = std::make_shared<Scan>(*viewer.currentScan()), work = std::move(work)](const Job& job) { return work(*scan, job); },
                [viewer = QPointer(&viewer), result](const Result<SaveAnchorReturnInfo>& made) {
                    if (!made && made.reason() == "Cancelled") Shell::get().showBanner("Cancelled. The scan is as it was.");
                    else if (!made) Shell::get().alert("Alert", text(made.reason()));
@@ -16,7 +17,8 @@ void runOnScan(Viewer& viewer, const QString& title, const QString& detail, View
                    viewer->loadScan(result);
                    if (const Scan& scan = *viewer->currentScan(); scan.hasTextureFiles() && !scan.hasTexturedModel())
                        Shell::get().alert("Refined", "Its texture fits the earlier mesh.",
-                                          {{.text = "Later", .role = Action::Cancel}, {.text = "Texture", .run = [viewer] { if (viewer) viewer->performMeshAction("Texture"); }}});
+                                          {{.text = "Later", .role = Action::Cancel},
+                                              {.text = "Texture", .run = [viewer] { if (viewer) viewer->performMeshAction("Texture"); }}});
                });
     Shell::get().hud()->show(detail, 0);
 }

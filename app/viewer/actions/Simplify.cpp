@@ -11,12 +11,14 @@ using MeshWork = std::function<SaveAnchorReturnInfo(const std::string& input, co
 static void runMeshEdit(Viewer& viewer, const QString& title, MeshWork work) {
     if (!viewer.currentScan()->untexturedMeshURL()) return Shell::get().alert("Alert", "Only use with untextured or refined mesh");
     confirm({textureGoes(viewer)}, [=, &viewer] {
-        runOnScan(viewer, title, "Please Wait", Viewer::UntexturedRefinedModel, [work](Scan& scan, const Job& job) { return editMesh(scan, work, true, job); });
+        runOnScan(viewer, title, "Please Wait", Viewer::UntexturedRefinedModel,
+            [work](Scan& scan, const Job& job) { return editMesh(scan, work, true, job); });
     });
 }
 
 static void smoothMeshTapped(Viewer& viewer) {
-    runMeshEdit(viewer, "Smoothing", [](const std::string& input, const std::string& output, const Job& job) { return SmoothMeshFile(input, output, 1, job); });
+    runMeshEdit(viewer, "Smoothing",
+        [](const std::string& input, const std::string& output, const Job& job) { return SmoothMeshFile(input, output, 1, job); });
 }
 
 void simplifyMesh(Viewer& viewer, SimplifyMethod method, float fraction) {
@@ -30,7 +32,8 @@ static void showSimplifyOptions(Viewer& viewer, SimplifyMethod method) {
         return Action{.text = title, .run = [=, &viewer] {
             const auto& info = viewer.currentScan()->scanInfo;
             const bool large = info && info->numVertices > AppSettings::maxProcessableMeshSize();
-            confirm({{large, "Large Scan", "Scan may be too large to simplify.\nContinue anyway?", "Yes"}}, [=, &viewer] { simplifyMesh(viewer, method, fraction); });
+            confirm({{large, "Large Scan", "Scan may be too large to simplify.\nContinue anyway?", "Yes"}},
+                [=, &viewer] { simplifyMesh(viewer, method, fraction); });
         }};
     };
     Shell::get().alert("Simplify Mesh", "Choose how much to reduce mesh size...",
@@ -40,8 +43,10 @@ static void showSimplifyOptions(Viewer& viewer, SimplifyMethod method) {
 
 static void chooseSimplifyMethod(Viewer& viewer) {
     QList<Action> methods;
-    for (auto [title, method] : {std::pair{"Fast", SimplifyMethod::Fast}, {"Fast, then Careful", SimplifyMethod::Combo}, {"Careful", SimplifyMethod::Quality},
-                                 {"Even Triangles", SimplifyMethod::Shape}, {"Flat Surfaces First", SimplifyMethod::Quadric}, {"Part by Part", SimplifyMethod::Chunks}})
+    for (auto [title, method] : {std::pair{"Fast", SimplifyMethod::Fast}, {"Fast, then Careful", SimplifyMethod::Combo},
+                                 {"Careful", SimplifyMethod::Quality},
+                                 {"Even Triangles", SimplifyMethod::Shape}, {"Flat Surfaces First", SimplifyMethod::Quadric},
+                                 {"Part by Part", SimplifyMethod::Chunks}})
         methods << Action{.text = title, .run = [&viewer, method = method] { showSimplifyOptions(viewer, method); }};
     Shell::get().alert("Simplify Mesh", "Choose a method", methods << cancelAction);
 }

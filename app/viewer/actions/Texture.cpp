@@ -19,11 +19,13 @@ static void chooseTextureMode(Viewer& viewer) {
         return Shell::get().alert("Alert", "Sorry this scan cannot be textured. There was an error during capture.");
     }
     const double seconds = estimatedTextureDuration(scan);
-    const QString estimate = seconds > 60 ? QString(" ( %1 minutes )").arg(std::ceil(seconds / 60)) : QString(" ( %1 seconds )").arg(std::lround(seconds));
+    const QString estimate = seconds > 60 ? QString(" ( %1 minutes )").arg(std::ceil(seconds / 60))
+        : QString(" ( %1 seconds )").arg(std::lround(seconds));
     auto run = [&viewer](const char* event, const QString& detail, std::shared_ptr<const ScanProcess> process) {
         return [=, &viewer] {
             logEvent(event);
-            runOnScan(viewer, "Texturing...", detail, Viewer::TexturedModel, [process](Scan& scan, const Job& job) { return process->run(scan, job, Edits::MayGo); });
+            runOnScan(viewer, "Texturing...", detail, Viewer::TexturedModel,
+                [process](Scan& scan, const Job& job) { return process->run(scan, job, Edits::MayGo); });
         };
     };
     auto full = std::make_shared<TextureScanProcess>();
@@ -45,7 +47,8 @@ static void textureTapped(Viewer& viewer) {
                          "Scan may be too large to texture.\nWould you like to 'simplify' the scan first?\n\n"
                          "(You can simplify from the '" + menu + "' menu; run more than once to decrease size)", "Texture Anyway", "Cancel",
                          Action{.text = "Simplify", .run = [&viewer] { simplifyMesh(viewer, SimplifyMethod::Automatic, 0.5f); }}};
-    const Question again{scan.hasTexturedModel() && (!info || info->editStatusTexturedModel != ScanInfo::EditStatus::NotEdited), "Colorize Again?",
+    const Question again{scan.hasTexturedModel() && (!info || info->editStatusTexturedModel != ScanInfo::EditStatus::NotEdited),
+        "Colorize Again?",
                          "The mesh is already textured. Re-texturing will destroy any edits you made to the model.", "Yes", "No"};
     confirm({large, again}, [&viewer] { chooseTextureMode(viewer); });
 }
