@@ -74,7 +74,7 @@ void main() {
     base = vec4(1, 1, 0.5, 0.75) * vec4(1, 1, 1, color.a);
 #elif PLANE_CROP
     float at = worldPosition[int(parameters.y)];
-    if (direction == 0 ? at < parameters.x : at > parameters.x) base = vec4(mix(base.rgb, vec3(1, 0.15, 0.1), 0.5), base.a * 0.5);
+    if (direction == 0 ? at < parameters.x : at > parameters.x) base.rgb = mix(base.rgb, vec3(1, 0.15, 0.1), 0.7);
 #elif BOX_CROP
     vec3 inBox = abs((parameterMatrix * vec4(worldPosition, 1)).xyz);
     if ((max(inBox.x, max(inBox.y, inBox.z)) > 0.5) == (direction == 0)) base = vec4(mix(base.rgb, vec3(1, 0.15, 0.1), 0.5), base.a * 0.5);

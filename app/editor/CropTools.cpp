@@ -35,7 +35,7 @@ void SphereCropTool::updateUniforms() {
 }
 
 void SphereCropTool::wheelMoved(double delta) {
-    if (const int axis = segments[1].current; axis < 3) center_[axis] += float(delta) * 0.05f;
+    if (const int axis = segments[1].current; axis < 3) center_[axis] += float(delta) * 0.005f;
     else radius_ += float(delta) * 0.008f;
     updateUniforms();
 }
@@ -55,13 +55,13 @@ PlaneCropTool::PlaneCropTool() : BaseEditTool({{{"Below", "Above"}}, {axisNames,
 
 void PlaneCropTool::setupTool() {
     planeNode_ = std::make_shared<Node>("crop_plane");
-    planeNode_->setGeometry(planeGeometry(1, 1));
-    planeNode_->changeMaterial([](Material& m) {
-        m.color = {1, 0, 0, 0.5f};
-        m.lit = m.writesDepth = false;
-        m.doubleSided = true;
-    });
-    planeNode_->setRenderingOrder(100);
+    const Vector3f corners[] = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
+    for (size_t i = 0; i < 4; ++i) {   // red is only what goes
+        auto side = std::make_shared<SKLine>(Color{1, 1, 0, 0.6f}, 0.001f);
+        side->setStartPos(corners[i]);
+        side->setEndPos(corners[(i + 1) % 4]);
+        planeNode_->addChild(side);
+    }
     planeDirectionLine_ = std::make_shared<SKLine>(Color{1, 1, 0, 0.6f}, 0.01f);
     planeDirectionLine_->setHasEndArrow(true);
     sceneView->scene->root->addChild(planeDirectionLine_);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 #include <unordered_map>
 
 using Eigen::Vector3d;
@@ -40,18 +41,6 @@ void keepFaces(SimpleObjMesh& mesh, const std::vector<uint8_t>& stays) {
     mesh.positions.resize(3 * size_t(next));
     mesh.texcoords.resize(textured ? 2 * size_t(next) : 0);
     logFormat(" Keeping verts: %u   old num verts:  %zu ", next, before);
-}
-
-/// Drops the faces all of whose vertices are gone.
-template <class Gone>
-void dropWholeFaces(SimpleObjMesh& mesh, Gone gone) {
-    std::vector<uint8_t> vertices(mesh.numVertices()), stays(mesh.numFaces());
-    parallelFor(vertices.size(), [&](size_t i) { vertices[i] = gone(position(mesh, i)); }, 16384);
-    parallelFor(stays.size(), [&](size_t face) {
-        const uint32_t* corners = &mesh.indices[3 * face];
-        stays[face] = !(vertices[corners[0]] && vertices[corners[1]] && vertices[corners[2]]);
-    }, 16384);
-    keepFaces(mesh, stays);
 }
 
 // --- boxes ---
@@ -100,9 +89,11 @@ constexpr uint32_t fresh = ~0u;
 using Piece = std::vector<Corner>;
 using Triangles = std::vector<std::array<Corner, 3>>;
 
+bool precedes(const Corner& a, const Corner& b) { return std::lexicographical_compare(a.point.begin(), a.point.end(), b.point.begin(), b.point.end()); }
+
 /// The faces on both sides of an edge get the same point, to the last bit: it is computed from the same end.
 Corner crossing(const Corner& from, double fromDistance, const Corner& to, double toDistance, int edge) {
-    const bool swapped = std::lexicographical_compare(to.point.begin(), to.point.end(), from.point.begin(), from.point.end());
+    const bool swapped = precedes(to, from);
     const Corner &a = swapped ? to : from, &b = swapped ? from : to;
     const double atA = swapped ? toDistance : fromDistance, atB = swapped ? fromDistance : toDistance, t = atA / (atA - atB);
     return {a.point + t * (b.point - a.point), a.texcoord + t * (b.texcoord - a.texcoord), fresh, edge};
@@ -209,16 +200,127 @@ private:
     bool textured_;
     std::unordered_map<Key, uint32_t, Hash> numbers_;
 };
+
+Piece pieceOf(const SimpleObjMesh& mesh, size_t face) {
+    Piece piece;
+    for (size_t k = 0; k < 3; ++k) {
+        const uint32_t v = mesh.indices[3 * face + k];
+        const Eigen::Vector2d texcoord = mesh.isTextured() ? Eigen::Vector2d(mesh.texcoords[2 * v], mesh.texcoords[2 * v + 1]) : Eigen::Vector2d(0, 0);
+        piece.push_back({position(mesh, v).cast<double>(), texcoord, v, ~int(k)});
+    }
+    return piece;
+}
+
+// --- planes and spheres ---
+
+/// Cuts the surface where `distance` changes its sign, and drops what has a positive one. False, and no change, when nothing has.
+template <class Distance>
+bool cutAlong(SimpleObjMesh& mesh, Distance distance) {
+    const bool textured = mesh.isTextured();
+    if (!textured) mesh.texcoords.clear();
+    std::vector<double> away(mesh.numVertices());
+    parallelFor(away.size(), [&](size_t i) {
+        away[i] = distance(position(mesh, i).cast<double>());
+        if (std::abs(away[i]) < 1e-6) away[i] = 0;   // nearly on the cut is on it
+    }, 16384);
+    std::vector<uint8_t> stays(mesh.numFaces());
+    std::vector<size_t> crossed;
+    for (size_t face = 0; face < stays.size(); ++face) {
+        const uint32_t* v = &mesh.indices[3 * face];
+        const auto [least, most] = std::minmax({away[v[0]], away[v[1]], away[v[2]]});
+        stays[face] = most <= 0;
+        if (least < 0 && most > 0) crossed.push_back(face);
+    }
+    if (std::find(stays.begin(), stays.end(), 0) == stays.end()) return false;
+
+    std::vector<Triangles> pieces(crossed.size());
+    parallelFor(crossed.size(), [&](size_t i) {
+        const Piece face = pieceOf(mesh, crossed[i]);
+        Piece left;
+        for (size_t k = 0; k < 3; ++k) {
+            const Corner &here = face[k], &next = face[(k + 1) % 3];
+            const double atHere = away[here.vertex], atNext = away[next.vertex];
+            if (atHere <= 0) left.push_back(here);
+            if (atHere * atNext >= 0) continue;
+            // Halving finds the place on a sphere, too. Both faces of a side go from the same end.
+            double before = 0, after = 1;
+            const bool swapped = precedes(next, here);
+            const Corner &a = swapped ? next : here, &b = swapped ? here : next;
+            for (int step = 0; step < 40; ++step) {
+                const double middle = (before + after) / 2;
+                const bool beyond = distance(a.point + middle * (b.point - a.point)) > 0;
+                (beyond == (away[a.vertex] > 0) ? before : after) = middle;
+            }
+            left.push_back({a.point + before * (b.point - a.point), a.texcoord + before * (b.texcoord - a.texcoord), fresh, 0});
+        }
+        fill(left, pieces[i]);
+    }, 64);
+    Joiner joiner(mesh, textured);
+    for (const Triangles& triangles : pieces) joiner.add(triangles);
+    stays.resize(mesh.numFaces(), 1);
+    keepFaces(mesh, stays);
+    return true;
+}
+
+/// Halves long sides near a sphere until its cut is round. Whether a side is halved depends on itself alone, so the faces
+/// on both sides of it agree.
+void refineNearSphere(SimpleObjMesh& mesh, const Vector3f& center, float radius) {
+    const float longest = radius / 10;   // the cut then lies within a thousandth of the radius
+    const bool textured = mesh.isTextured();
+    auto halved = [&](uint32_t a, uint32_t b) {
+        const Vector3f p = position(mesh, a), q = position(mesh, b);
+        const float length = (q - p).norm();
+        return length > longest && std::abs(((p + q) / 2 - center).norm() - radius) < length;   // else no face at this side is touched
+    };
+    std::vector<size_t> faces(mesh.numFaces());
+    std::iota(faces.begin(), faces.end(), size_t(0));
+    constexpr int enough = 20;   // from a kilometre to a millimetre
+    for (int round = 0; round < enough && !faces.empty(); ++round) {
+        std::unordered_map<uint64_t, uint32_t> middles;
+        auto middle = [&](uint32_t a, uint32_t b) {
+            const auto [known, added] = middles.try_emplace(uint64_t(std::min(a, b)) << 32 | std::max(a, b), uint32_t(mesh.numVertices()));
+            if (added) {
+                const Vector3f point = (position(mesh, a) + position(mesh, b)) / 2;
+                mesh.positions.insert(mesh.positions.end(), point.begin(), point.end());
+                for (size_t i = 0; textured && i < 2; ++i) mesh.texcoords.push_back((mesh.texcoords[2 * a + i] + mesh.texcoords[2 * b + i]) / 2);
+            }
+            return known->second;
+        };
+        std::vector<size_t> changed;
+        for (const size_t face : faces) {
+            std::array<uint32_t, 3> v{mesh.indices[3 * face], mesh.indices[3 * face + 1], mesh.indices[3 * face + 2]};
+            std::array<bool, 3> halves{halved(v[0], v[1]), halved(v[1], v[2]), halved(v[2], v[0])};
+            const int count = halves[0] + halves[1] + halves[2];
+            if (!count) continue;
+            // Turned so that side 0 is halved, of two also side 1.
+            while (!halves[0] || (count == 2 && !halves[1])) std::rotate(v.begin(), v.begin() + 1, v.end()), std::rotate(halves.begin(), halves.begin() + 1, halves.end());
+            const uint32_t ab = middle(v[0], v[1]), bc = count > 1 ? middle(v[1], v[2]) : v[2], ca = count > 2 ? middle(v[2], v[0]) : v[0];
+            std::vector<std::array<uint32_t, 3>> parts{{ab, v[1], bc}};
+            if (count == 1) parts.push_back({v[0], ab, v[2]});
+            else parts.insert(parts.end(), {{ca, ab, bc}, {ca, bc, v[2]}});
+            if (count == 3) parts.push_back({v[0], ab, ca});
+            for (size_t i = 0; i < parts.size(); ++i) {
+                changed.push_back(i ? mesh.numFaces() : face);
+                if (i) mesh.indices.insert(mesh.indices.end(), parts[i].begin(), parts[i].end());
+                else std::copy(parts[i].begin(), parts[i].end(), &mesh.indices[3 * face]);
+            }
+        }
+        faces = std::move(changed);
+    }
+}
 }
 
 void SimpleMesh::deleteVertsInSphere(const Vector3f& center, float radius, bool deleteInside) {
-    dropWholeFaces(mesh, [=](const Vector3f& p) { return deleteInside ? (p - center).norm() < radius : (p - center).norm() > radius; });
+    auto beyond = [=, middle = center.cast<double>().eval()](const Vector3d& p) { return ((p - middle).norm() - double(radius)) * (deleteInside ? -1 : 1); };
+    SimpleObjMesh refined = mesh;
+    if (radius > 0) refineNearSphere(refined, center, radius);
+    if (cutAlong(refined, beyond)) mesh = std::move(refined);
 }
 
 void SimpleMesh::deleteVertsBelowAxisPlane(float position, int axis, bool isGreaterThan) {
     logFormat(" Delete verts pos: %.2f   axis:  %i  is greater:  %s  ", double(position), axis, isGreaterThan ? "Greater" : "Less");
     if (axis < 0 || axis > 2) return;
-    dropWholeFaces(mesh, [=](const Vector3f& p) { return isGreaterThan ? p[axis] > position : p[axis] < position; });
+    cutAlong(mesh, [=](const Vector3d& p) { return (p[axis] - double(position)) * (isGreaterThan ? 1 : -1); });
 }
 
 void SimpleMesh::deleteVertsForOBB(const std::array<Vector3f, 8>& corners, bool deleteInside) {
@@ -240,12 +342,7 @@ void SimpleMesh::deleteVertsForOBB(const std::array<Vector3f, 8>& corners, bool 
 
     std::vector<Triangles> pieces(crossed.size());
     parallelFor(crossed.size(), [&](size_t i) {
-        Piece face;
-        for (size_t k = 0; k < 3; ++k) {
-            const uint32_t v = mesh.indices[3 * crossed[i] + k];
-            const Eigen::Vector2d texcoord = textured ? Eigen::Vector2d(mesh.texcoords[2 * v], mesh.texcoords[2 * v + 1]) : Eigen::Vector2d(0, 0);
-            face.push_back({position(mesh, v).cast<double>(), texcoord, v, ~int(k)});
-        }
+        const Piece face = pieceOf(mesh, crossed[i]);
         const Piece part = insideBox(face, planes);
         stays[crossed[i]] = part.empty() && deleteInside;
         if (part.empty()) return;

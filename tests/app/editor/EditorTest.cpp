@@ -58,7 +58,7 @@ TEST_F(EditorTest, CancelAndDiscardLeaveTheFileAsItIs) {
     EXPECT_NEAR(dynamic_cast<PlaneCropTool*>(editor->tool())->position().y(), 0, 0.01);
     for (int i = 0; i < 20; ++i) press(Qt::Key_Right);
     click("tool-Crop");
-    EXPECT_LT(faces(), all);
+    EXPECT_NE(faces(), all);
     click("tool-Reset");
     EXPECT_EQ(faces(), all);
     click("tool-Crop");
@@ -74,16 +74,29 @@ TEST_F(EditorTest, CancelAndDiscardLeaveTheFileAsItIs) {
     open("Crop with Sphere");
     click("tool-Crop");
     click("tool-Done");
-    EXPECT_LT(faces(), all);
+    EXPECT_NE(faces(), all);
     EXPECT_FALSE(Shell::get().mayQuit());
     EXPECT_EQ(text("alert-title"), "Save Changes?");
     press(Qt::Key_Escape);   // goes on
+    EXPECT_TRUE(isOpen());
+    click("back");
+    click("alert-Cancel");
     EXPECT_TRUE(isOpen());
     click("back");
     click("alert-Discard Changes");
     EXPECT_FALSE(isOpen());
     EXPECT_EQ(saved(), before);
     EXPECT_TRUE(window().quick()->isVisible());
+}
+
+TEST_F(EditorTest, EnterKeepsWhatWasChanged) {
+    open("Crop with Sphere");
+    click("tool-Crop");
+    click("tool-Done");
+    click("back");
+    press(Qt::Key_Return);
+    waitFor([&] { return !isOpen() && !Shell::get().hud(); });
+    EXPECT_NE(saved(), before);
 }
 
 TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {

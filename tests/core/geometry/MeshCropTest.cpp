@@ -55,8 +55,9 @@ double area(const SimpleMesh& mesh) {
     return sum;
 }
 
-/// How far the farthest open edge lies off the box's surface: cracks lie elsewhere.
-float farthestOpenEdge(const SimpleMesh& mesh, const Corners& box) {
+/// How far the farthest open edge lies off the surface that cut: cracks lie elsewhere.
+template <class Distance>
+float farthestOpenEdge(const SimpleMesh& mesh, Distance distance) {
     std::map<std::pair<uint32_t, uint32_t>, int> edges;
     for (size_t i = 0; i < mesh.mesh.indices.size(); ++i) {
         const uint32_t from = mesh.mesh.indices[i], to = mesh.mesh.indices[i % 3 == 2 ? i - 2 : i + 1];
@@ -65,18 +66,19 @@ float farthestOpenEdge(const SimpleMesh& mesh, const Corners& box) {
     float farthest = 0;
     for (const auto& [edge, count] : edges) {
         if (count == 0) continue;
-        for (uint32_t vertex : {edge.first, edge.second}) {
-            const Vector3f p = Vector3f::Map(&mesh.mesh.positions[3 * vertex]) - box[0];
-            float nearest = 1e9f;
-            for (size_t end : {1u, 3u, 4u}) {
-                const Vector3f axis = box[end] - box[0];
-                const float along = p.dot(axis.normalized());
-                nearest = std::min({nearest, std::abs(along), std::abs(along - axis.norm())});
-            }
-            farthest = std::max(farthest, nearest);
-        }
+        for (uint32_t vertex : {edge.first, edge.second}) farthest = std::max(farthest, std::abs(distance(Vector3f::Map(&mesh.mesh.positions[3 * vertex]))));
     }
     return farthest;
+}
+
+float offBox(const Corners& box, const Vector3f& point) {
+    float nearest = 1e9f;
+    for (size_t end : {1u, 3u, 4u}) {
+        const Vector3f axis = box[end] - box[0];
+        const float along = (point - box[0]).dot(axis.normalized());
+        nearest = std::min({nearest, std::abs(along), std::abs(along - axis.norm())});
+    }
+    return nearest;
 }
 }
 
@@ -92,7 +94,7 @@ TEST(MeshCrop, ABoxSplitsTheSurfaceInTwoWithoutCracks) {
             outside.deleteVertsForOBB(box, true);
             EXPECT_NEAR(area(inside) + area(outside), area(whole), 2e-5 * area(whole)) << rings << " " << i;
             for (const SimpleMesh* part : {&inside, &outside}) {
-                EXPECT_LT(farthestOpenEdge(*part, box), 1e-5f) << rings << " " << i;
+                EXPECT_LT(farthestOpenEdge(*part, [&](const Vector3f& p) { return offBox(box, p); }), 1e-5f) << rings << " " << i;
                 ASSERT_TRUE(part->mesh.isTextured());
                 for (size_t v = 0; v < part->numVertices(); ++v)   // colours stay where they were
                     ASSERT_LT(std::abs(part->mesh.texcoords[2 * v] - part->mesh.positions[3 * v]), 1e-5f);
@@ -134,17 +136,33 @@ TEST(MeshCrop, SenselessBoxesAndAxesCropNothing) {
     EXPECT_EQ(mesh.mesh, whole.mesh);
 }
 
-TEST(MeshCrop, SphereAndPlaneDropWholeFacesAndLooseVertices) {
-    SimpleMesh mesh;   // a face below zero, one that touches it, and a vertex of no face
-    mesh.mesh = {{0, -1, 0, 1, -2, 0, 0, -0.5f, 1, 1, 0, 0, 50, 50, 50}, {}, {0, 1, 2, 0, 1, 3}};
-    SimpleMesh cut = mesh;
-    cut.deleteVertsBelowAxisPlane(0, 1, false);
-    EXPECT_EQ(cut.mesh.positions, (std::vector<float>{0, -1, 0, 1, -2, 0, 1, 0, 0}));
-    EXPECT_EQ(cut.mesh.indices, (std::vector<uint32_t>{0, 1, 2}));
-    cut = mesh;
-    cut.deleteVertsInSphere({0, -1.5f, 0}, 1.5f, true);   // reaches the first face alone
-    EXPECT_EQ(cut.numFaces(), 1u);
-    cut = mesh;
-    cut.deleteVertsInSphere({9, 9, 9}, 1, false);
-    EXPECT_EQ(cut.numVertices(), 0u);
+TEST(MeshCrop, PlanesAndSpheresCutThroughFaces) {
+    const Vector3f middle(0.5f, 0.3f, 0.2f);
+    const auto offSphere = [&](const Vector3f& p) { return (p - middle).norm() - 0.7f; };
+    const auto offPlane = [](const Vector3f& p) { return p.y() - 0.1f; };
+    for (int rings : {3, 40}) {   // faces larger than the sphere, and smaller ones
+        const SimpleMesh whole = lump(rings);
+        auto check = [&](const char* name, auto crop, auto distance) {
+            SimpleMesh below = whole, above = whole;
+            crop(below, true), crop(above, false);
+            EXPECT_NEAR(area(below) + area(above), area(whole), 1e-4 * area(whole)) << name << rings;
+            for (const SimpleMesh* part : {&below, &above}) {
+                const float side = part == &below ? 1 : -1;
+                EXPECT_LT(farthestOpenEdge(*part, distance), 1e-5f) << name << rings;
+                float beyond = 0;
+                for (size_t i = 0; i < part->mesh.indices.size(); ++i)
+                    beyond = std::max({beyond, side * distance(point(*part, i)), side * distance((point(*part, i) + point(*part, i % 3 == 2 ? i - 2 : i + 1)) / 2)});
+                EXPECT_LT(beyond, 1e-3f) << name << rings;
+            }
+        };
+        check("plane ", [](SimpleMesh& mesh, bool above) { mesh.deleteVertsBelowAxisPlane(0.1f, 1, above); }, offPlane);
+        check("sphere ", [&](SimpleMesh& mesh, bool outside) { mesh.deleteVertsInSphere(middle, 0.7f, !outside); }, offSphere);
+    }
+
+    SimpleMesh mesh = lump(4);
+    const SimpleObjMesh before = mesh.mesh;
+    mesh.deleteVertsInSphere({9, 9, 9}, 1, true);
+    EXPECT_EQ(mesh.mesh, before);   // nothing lies there
+    mesh.deleteVertsInSphere({9, 9, 9}, 1, false);
+    EXPECT_EQ(mesh.numVertices(), 0u);
 }
