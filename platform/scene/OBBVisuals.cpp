@@ -2,8 +2,11 @@
 
 #include "core/geometry/MatrixCoding.h"
 
+#include <Eigen/LU>
+
 #include <algorithm>
 #include <cfloat>
+#include <optional>
 
 using namespace view3d;
 using Eigen::Vector2f;
@@ -93,6 +96,20 @@ void DimensionOverlayView::updateLabels() {
     for (int i = 0; i < 3; ++i) dimensions_[i].length = formatLength_((box->points[ends[i]] - box->points[0]).norm());
 }
 
+/// Where a line enters the picture and leaves it, as fractions of its length; nothing when it passes beside.
+static std::optional<std::pair<float, float>> partInPicture(const Eigen::Matrix4f& clipFromWorld, const Vector3f& from, const Vector3f& to) {
+    const Eigen::Vector4f a = clipFromWorld * from.homogeneous(), b = clipFromWorld * to.homogeneous();
+    float enters = 0, leaves = 1;
+    for (const Eigen::Vector4f& border : {Eigen::Vector4f(1, 0, 0, 1), {-1, 0, 0, 1}, {0, 1, 0, 1}, {0, -1, 0, 1}}) {   // inside is positive
+        const float atA = border.dot(a), atB = border.dot(b);
+        if (atA < 0 && atB < 0) return {};
+        if (atA < 0) enters = std::max(enters, atA / (atA - atB));
+        if (atB < 0) leaves = std::min(leaves, atA / (atA - atB));
+    }
+    if (enters >= leaves) return {};
+    return std::pair{enters, leaves};
+}
+
 void DimensionOverlayView::layout(const OVSCNView& view) {
     const auto box = obb_.lock();
     for (Dimension& dimension : dimensions_) dimension.alpha = 0;
@@ -107,25 +124,31 @@ void DimensionOverlayView::layout(const OVSCNView& view) {
     struct Edge { int dimension, from, to; struct { int axis; float sign; } offsets[2]; };
     constexpr int W = 0, L = 1, H = 2;
     constexpr Edge edges[] = {{W, 0, 1, {{H, -1}, {L, -1}}}, {W, 2, 3, {{H, -1}, {L, 1}}}, {L, 0, 3, {{W, -1}, {H, -1}}}, {L, 1, 2, {{W, 1}, {H, -1}}},
+                              {W, 4, 5, {{H, 1}, {L, -1}}}, {W, 6, 7, {{H, 1}, {L, 1}}}, {L, 4, 7, {{W, -1}, {H, 1}}}, {L, 5, 6, {{W, 1}, {H, 1}}},
                               {H, 0, 4, {{W, -1}, {L, -1}}}, {H, 1, 5, {{W, 1}, {L, -1}}}, {H, 2, 6, {{W, 1}, {L, 1}}}, {H, 3, 7, {{W, -1}, {L, 1}}}};
     float best[3] = {-1e6f, -1e6f, -1e6f};
+    const Eigen::Matrix4f clipFromWorld = camera.clipFromView(view.size().x() / view.size().y()) * pose.inverse();
+    constexpr float shortest = 80;   // points of an edge that is cut off by the border
     for (const Edge& edge : edges) {
         Vector3f offset = Vector3f::Zero();
         for (auto [axis, sign] : edge.offsets) {   // away from the box, as far as that direction can be seen
             const float angle = std::min(angleBetweenVectors(axes[axis], z), angleBetweenVectors(axes[axis], -z)) / (float(M_PI) / 2);
             if (axes[axis].norm() > 0) offset += angle * sign * distance * 0.07f * axes[axis].normalized();
         }
-        const Vector3f from = c[edge.from] + offset, to = c[edge.to] + offset, middle = (from + to) / 2;
+        const Vector3f start = c[edge.from] + offset, way = c[edge.to] - c[edge.from];
+        const auto seen = partInPicture(clipFromWorld, start, start + way);
+        if (!seen) continue;
+        const Vector3f from = start + seen->first * way, to = start + seen->second * way, middle = (from + to) / 2;
         const Vector3f a = view.projectPoint(from), b = view.projectPoint(to), m = view.projectPoint(middle);
         float angle = angleBetweenVectors(z, to - from) * 180 / float(M_PI);
         if (angle > 90) angle = 180 - angle;
         const float t = std::clamp((angle / 90 - 0.2f) / 0.55f, 0.f, 1.f);
+        if ((seen->first > 0 || seen->second < 1) && (a - b).head<2>().norm() < shortest) continue;
         const float score = (m.x() + m.y()) * 0.00009f - (eye - middle).norm();
         if (!(score > best[edge.dimension])) continue;
         best[edge.dimension] = score;
         Dimension& dimension = dimensions_[edge.dimension];
         dimension.from = a.head<2>(), dimension.to = b.head<2>(), dimension.middle = m.head<2>();
-        const bool behind = a.z() > 1 || b.z() > 1;   // its picture would be upside down
-        dimension.alpha = behind ? 0 : t * t * (3 - 2 * t);
+        dimension.alpha = t * t * (3 - 2 * t);
     }
 }

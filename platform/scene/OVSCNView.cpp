@@ -38,7 +38,14 @@ OVSCNView::OVSCNView() : scene(std::make_unique<Scene>()), pointOfView(std::make
 OVSCNView::~OVSCNView() { setCameraController(nullptr); }
 
 void OVSCNView::setSize(const Vector2f& size) {
-    size_ = size.cwiseMax(1);
+    const Vector2f before = std::exchange(size_, size.cwiseMax(1));
+    // The shorter side keeps what it shows, so that a turned window cuts nothing off.
+    const float farther = std::min(1.f, before.x() / before.y()) / std::min(1.f, size_.x() / size_.y());
+    if (cameraController_ && pointOfView && pointOfView->camera() && farther != 1) {
+        const Vector3f focus = cameraController_->focalPoint();
+        if (pointOfView->camera()->orthographic) pointOfView->changeCamera([&](Camera& camera) { camera.orthographicScale *= farther; });
+        pointOfView->setWorldPosition(focus + farther * (pointOfView->worldPosition() - focus));
+    }
     if (scene->onChange) scene->onChange();
     cameraPositionDidChange();
 }
