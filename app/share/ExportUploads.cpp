@@ -27,7 +27,7 @@ void ExportViewController::sketchfabTapped() {
 void ExportViewController::confirmSketchfabUpload() {
     auto upload = [scan = currentScan_](bool isPublished) {
         return [=] {
-            Uploads::run([=](const Job& job, const Uploads::Text&) { return SketchfabService::uploadScan(*scan, isPublished, job); },
+            Uploads::run("Sketchfab", [=](const Job& job, const Uploads::Text&) { return SketchfabService::uploadScan(*scan, isPublished, job); },
                          "Model URL has been copied to clipboard.\nVisit sketchfab to edit model properties.");
         };
     };
@@ -44,7 +44,7 @@ void ExportViewController::showOptions(int) {
 
 void ExportViewController::p3dinTapped() {
     auto upload = [scan = currentScan_] {
-        Uploads::run([=](const Job& job, const Uploads::Text&) { return P3dinService::uploadModel(*scan, job); },
+        Uploads::run(text(AppSettings::p3dinDisplayName.get()), [=](const Job& job, const Uploads::Text&) { return P3dinService::uploadModel(*scan, job); },
                      "Model URL has been copied to clipboard.\nVisit " + text(AppSettings::p3dinDisplayName.get()) + " to edit model properties.");
     };
     QPointer<Hud> panel = Shell::get().showHud("Uploading Model...");
@@ -64,7 +64,7 @@ void ExportViewController::showServerUploadOptions() {
     using Options = OrvalisServerService::Options;
     auto upload = [scan = currentScan_](Options options) {
         return [=] {
-            Uploads::run([=](const Job& job, const Uploads::Text& told) -> Result<std::string> {
+            Uploads::run("the server", [=](const Job& job, const Uploads::Text& told) -> Result<std::string> {
                 auto own = Scan::init(scan->url);  // the upload changes the record while screens use theirs
                 return own ? OrvalisServerService::uploadScan(*own, options, job, told) : Failure{"The scan is gone"};
             }, "Model URL has been copied to clipboard.\n. %1");

@@ -4,6 +4,8 @@
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 
+#include <QString>
+
 using nlohmann::json;
 
 Result<std::string> needed(const UserDefaultsBacked<std::string>& setting) {
@@ -11,6 +13,17 @@ Result<std::string> needed(const UserDefaultsBacked<std::string>& setting) {
     while (value.ends_with('/')) value.pop_back();
     if (value.empty()) return Failure{"The setting \"" + setting.key + "\" is empty"};
     return value;
+}
+
+std::string saidBy(const json& answer) {
+    constexpr int longest = 200;
+    for (const char* path : {"/detail", "/error", "/message", "/error/message"}) {
+        QString line = QString::fromStdString(textAt(answer, path)).simplified();
+        line.removeIf([](QChar c) { return !c.isPrint(); });
+        if (line.size() > longest) line = line.left(longest - 1) + "…";
+        if (!line.isEmpty()) return line.toStdString();
+    }
+    return "";
 }
 
 Result<json> ask(const net::Request& request, const Job& job, int* status) {
@@ -23,7 +36,8 @@ Result<json> ask(const net::Request& request, const Job& job, int* status) {
     else if (!document || !document->is_object()) trouble = "The server's answer can't be read";
     if (trouble.empty()) return document;
     logFormat("[upload] %s", trouble.c_str());
-    return Failure{trouble};
+    const std::string said = document ? saidBy(*document) : "";
+    return Failure{said.empty() ? trouble : trouble + ": " + said};
 }
 
 std::string textAt(const json& document, const char* path) {

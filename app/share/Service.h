@@ -20,8 +20,11 @@ struct LoginService {
     Result<bool> (*logIn)(const std::string& callback);
 };
 
+/// What a service says of its troubles, as one short line for people; empty when it says nothing.
+std::string saidBy(const nlohmann::json& answer);
+
 /// Sends a request and reads the answer as JSON. Any status of 400 and above is a failure. The log gets the status
-/// and the reason, never what was sent or answered.
+/// and the reason, never what was sent or answered; the failure also tells what the service says.
 Result<nlohmann::json> ask(const net::Request& request, const Job& job, int* status = nullptr);
 
 /// What a service answers, as a text; empty when the member isn't there or is none. `path` is like "/result/uid".

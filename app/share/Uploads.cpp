@@ -21,7 +21,7 @@ static void guardQuit() {
     });
 }
 
-void Uploads::run(std::function<Result<std::string>(const Job&, const Text&)> work, const QString& message) {
+void Uploads::run(const QString& service, std::function<Result<std::string>(const Job&, const Text&)> work, const QString& message) {
     guardQuit();
     QPointer<Hud> panel = Shell::get().showHud("Uploading Model...");
     auto hide = [panel] { if (panel && Shell::get().hud() == panel) Shell::get().hideHud(); };
@@ -31,9 +31,11 @@ void Uploads::run(std::function<Result<std::string>(const Job&, const Text&)> wo
     auto show = [panel](const QString& detail, double progress) {
         QMetaObject::invokeMethod(qApp, [=] { if (panel) panel->show(detail, progress); }, Qt::QueuedConnection);
     };
-    const Job job([show, last = -1](float fraction) mutable {
+    const Job job([show, service, last = -1](float fraction) mutable {
         const int percent = int(std::lround(fraction * 100));
-        if (std::exchange(last, percent) != percent) show(QString::number(percent) + "%", fraction);
+        if (std::exchange(last, percent) == percent) return;
+        if (percent < 100) show(QString::number(percent) + "%", fraction);
+        else show("Waiting for " + service, -1);   // all is sent
     });
     const Text text = [show](const std::string& said) { show(QString::fromStdString(said), -1); };
     auto quits = QObject::connect(qApp, &QCoreApplication::aboutToQuit, [job] { job.cancel(); });
@@ -46,7 +48,7 @@ void Uploads::run(std::function<Result<std::string>(const Job&, const Text&)> wo
             logLine("Upload Success");
             return showUploaded(*address, message);
         }
-        logLine("Upload Failed\nREASON: " + address.reason());
+        logLine("Upload Failed");   // the reason may hold what the service said
         Shell::get().alert("Alert", "There was an error: " + QString::fromStdString(address.reason()));
     });
 }

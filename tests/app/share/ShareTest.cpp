@@ -152,6 +152,7 @@ TEST_F(ShareTest, UploadGoesOnBehindAHiddenPanel) {
     open();
     window().click("export-Sketchfab");
     answer("Upload Model", "Publish as Public");
+    waitFor([] { return text("hud-detail") == "Waiting for Sketchfab"; });
     click("hud-cancel");
     EXPECT_FALSE(has("hud"));
     EXPECT_FALSE(Shell::get().mayQuit());
@@ -174,7 +175,15 @@ TEST_F(ShareTest, RefusalsAreNoSuccess) {
     EXPECT_EQ(server.requests().size(), 1u) << "sent without a token";
     auto nonsense = P3dinService::uploadModel(*scan, {});
     ASSERT_FALSE(nonsense);
-    EXPECT_EQ(nonsense.reason(), "Remote Upload error, you not have enough storage");
+    EXPECT_EQ(nonsense.reason(), "Remote Upload error: The server's answer can't be read");
+    struct { int status; const char *key, *said, *told; } const answers[] = {
+        {402, "detail", "You have reached your monthly\nupload limit\a", "Remote Upload error: The server refused with status 402: You have reached your monthly upload limit"},
+        {200, "error", "Not enough storage left", "You don't have enough storage"}};
+    for (const auto& answer : answers) {
+        server.rules({{"POST /p3din-upload", {{"status", answer.status}, {"body", {{answer.key, answer.said}}}}}});
+        EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), answer.told);
+    }
+    EXPECT_EQ(log.find("monthly"), std::string::npos) << log;
     fs::remove(scan->url / "textured_output.jpg");
     EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "Model has not been textured yet");
     Preferences::standard().overrideForThisRun("p3dinUploadAddress", std::string());
@@ -217,8 +226,8 @@ TEST_F(ShareTest, ScanServerGetsTheWholeScan) {
     EXPECT_EQ(json::parse(server.bytes(requests.at(before))).at("id"), id);
     EXPECT_EQ(requests.size(), before + next + 1);
 
-    server.rules({{"PUT /storage/" + id + "/textured_output.jpg", {{"status", 204}}}, {"PUT /scans/api/scan", {{"status", 403}, {"times", 1}}}});
-    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: The server refused with status 403");
+    server.rules({{"PUT /storage/" + id + "/textured_output.jpg", {{"status", 204}}}, {"PUT /scans/api/scan", {{"status", 403}, {"times", 1}, {"body", {{"message", "No more scans"}}}}}});
+    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: The server refused with status 403: No more scans");
     EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: File Failed Upload");
 }
 
