@@ -94,7 +94,7 @@ void CaptureScreen::fullscreenButtonTapped() {
 
 void CaptureScreen::helpButtonTapped() {
     logEvent("capture_help");
-    Shell::get().present(new CaptureTips(highRes()));
+    Shell::get().present(captureTips(highRes()));
 }
 
 void CaptureScreen::offerDebugOptions() {

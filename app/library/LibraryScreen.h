@@ -64,7 +64,7 @@ public:
     bool back() override;   ///< ends the search, then select mode
 
     /// Reads everything again, off the main thread.
-    void reload();
+    Q_INVOKABLE void reload();
 
     QString title() const { return kind_.title; }
     QString noun() const { return kind_.noun; }

@@ -15,15 +15,14 @@
 #include <QUrlQuery>
 
 namespace {
-const QString supportMailAddress = "support@orvalis.example";
-const QString feedbackMailSubject = "orvalis.example Feedback";
-const QUrl writeReviewPageURL("https://orvalis.example/app?action=write-review");
-UserDefaultsBacked<std::string> helpAddress{"helpAddress", std::string("https://orvalis.example/help")};
+// Whoever gives the program to people sets them; what has no address isn't offered.
+UserDefaultsBacked<std::string> supportMailAddress{"supportMailAddress", std::string()}, reviewAddress{"reviewAddress", std::string()},
+    helpAddress{"helpAddress", std::string()};
 
-void composeFeedbackMail() {
-    QUrl mail("mailto:" + supportMailAddress);
-    mail.setQuery("subject=" + QString::fromLatin1(QUrl::toPercentEncoding(feedbackMailSubject)) + "&body=");
-    QDesktopServices::openUrl(mail);
+QString addressIn(const UserDefaultsBacked<std::string>& setting) { return QString::fromStdString(setting.get()); }
+
+void open(const QUrl& address) {
+    if (!QDesktopServices::openUrl(address)) Shell::get().alert("Alert", "No program opens " + address.toDisplayString(QUrl::RemoveQuery));
 }
 
 /// What is wrong with a typed address, or nothing.
@@ -52,7 +51,13 @@ void addAddress(Form& form, const QString& title, const QString& example, UserDe
     };
 }
 
-void openWriteReviewPage() { QDesktopServices::openUrl(writeReviewPageURL); }
+void composeFeedbackMail() {
+    QUrl mail("mailto:" + addressIn(supportMailAddress));
+    mail.setQuery("subject=" + QString::fromLatin1(QUrl::toPercentEncoding("Orvalis Feedback")) + "&body=");
+    open(mail);
+}
+
+void openWriteReviewPage() { open(QUrl(addressIn(reviewAddress))); }
 }
 
 SettingsViewController::SettingsViewController() : FormScreen("Settings") {
@@ -68,11 +73,14 @@ SettingsViewController::SettingsViewController() : FormScreen("Settings") {
     });
     form()->toggle("GPS Tag Scans", AppSettings::tagGpsDuringScan);
 
-    form()->section();
-    form()->button("Rate the App", [] { logEvent("rate_app_tapped"); openWriteReviewPage(); });
-    form()->button("Write a Review", [] { logEvent("write_review_tapped"); openWriteReviewPage(); });
-    form()->button("Send Us Feedback", [this] { showFeedback(); });
-    form()->button("View Help / Tutorials", [] { logEvent("show_help"); openHelpPage(); });
+    const bool reviews = !reviewAddress.get().empty(), mail = !supportMailAddress.get().empty();
+    if (reviews || mail || hasHelpPage()) form()->section();
+    if (reviews) {
+        form()->button("Rate the App", [] { logEvent("rate_app_tapped"); openWriteReviewPage(); });
+        form()->button("Write a Review", [] { logEvent("write_review_tapped"); openWriteReviewPage(); });
+    }
+    if (mail) form()->button("Send Us Feedback", [this] { showFeedback(); });
+    if (hasHelpPage()) form()->button("View Help / Tutorials", [] { logEvent("show_help"); openHelpPage(); });
 
     form()->section("App Information");
     ScanInfo program;  // a new record names the program that makes it
@@ -82,13 +90,14 @@ SettingsViewController::SettingsViewController() : FormScreen("Settings") {
     form()->link("Edit Settings", [this] { layer()->push(new SettingsAdvancedViewController); });
 }
 
-void SettingsViewController::openHelpPage() { QDesktopServices::openUrl(QUrl(QString::fromStdString(helpAddress.get()))); }
+void SettingsViewController::openHelpPage() { open(QUrl(addressIn(helpAddress))); }
+bool SettingsViewController::hasHelpPage() { return !helpAddress.get().empty(); }
 
 void SettingsViewController::showFeedback() {
     logEvent("feedback_tapped");
-    Shell::get().alert("Send Feedback", "Please send us any bugs, feature ideas, or commercial inquiries to:\n " + supportMailAddress,
+    Shell::get().alert("Send Feedback", "Please send us any bugs, feature ideas, or commercial inquiries to:\n" + addressIn(supportMailAddress),
                        {{.text = "Launch Mail", .run = composeFeedbackMail},
-                        {.text = "Copy Address to Clipboard", .run = [] { QGuiApplication::clipboard()->setText(supportMailAddress); }},
+                        {.text = "Copy Address to Clipboard", .run = [] { QGuiApplication::clipboard()->setText(addressIn(supportMailAddress)); }},
                         {.text = "Cancel", .role = Action::Cancel}});
 }
 

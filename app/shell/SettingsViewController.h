@@ -9,6 +9,7 @@ public:
     SettingsViewController();
     /// In the user's browser.
     static void openHelpPage();
+    static bool hasHelpPage();
 
 private:
     void showFeedback();

@@ -60,7 +60,7 @@ Item {
                                 height: 42
                                 radius: 12
                                 color: Theme.tint
-                                Icon { anchors.centerIn: parent; name: tool.modelData.icon; color: Theme.accent }
+                                Icon { anchors.centerIn: parent; name: tool.modelData.icon; color: tool.modelData.destructive ? Theme.danger : Theme.accent }
                             }
                             Column {
                                 anchors { left: icon.right; leftMargin: 14; right: parent.right; rightMargin: 40; verticalCenter: parent.verticalCenter }
@@ -70,7 +70,7 @@ Item {
                                     text: tool.modelData.title
                                     textFormat: Text.PlainText
                                     elide: Text.ElideRight
-                                    color: Theme.text
+                                    color: tool.modelData.destructive ? Theme.danger : Theme.text
                                     font { pixelSize: 17; weight: Font.DemiBold }
                                 }
                                 Text {

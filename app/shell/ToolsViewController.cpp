@@ -8,7 +8,7 @@ QVariantList ToolsViewController::sections() const {
         QVariantList tools;
         for (const ToolChoice& tool : section.tools)
             tools << QVariantMap{{"title", tool.title}, {"icon", tool.icon}, {"detail", tool.detail},
-                                 {"enabled", tool.enabled}, {"checked", tool.checked}};
+                                 {"enabled", tool.enabled}, {"checked", tool.checked}, {"destructive", tool.destructive}};
         // A single section needs no heading.
         list << QVariantMap{{"title", sections_.size() > 1 ? section.title : ""}, {"tools", tools}};
     }

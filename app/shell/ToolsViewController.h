@@ -11,6 +11,7 @@ struct ToolChoice {
     QString title, icon, detail;
     std::function<void()> run;
     bool enabled = true, checked = false;
+    bool destructive = false;
 };
 
 struct ToolSection {

@@ -2,8 +2,8 @@
 #include "app/viewer/actions/Action.h"
 
 #include "app/shell/Events.h"
-#include "app/shell/Form.h"
 #include "app/shell/SettingsViewController.h"
+#include "app/shell/TipsScreen.h"
 
 static void showSettings(Viewer&) {
     logEvent("settings_tapped");
@@ -11,16 +11,11 @@ static void showSettings(Viewer&) {
 }
 
 static void helpButtonTapped(Viewer&) {
-    struct Tip { const char *title, *detail; };
-    auto* screen = new FormScreen("Viewing Your Scan");
-    for (Tip tip : {Tip{"Rotate Model", "Drag with one finger to rotate model"},
-                    Tip{"Pan Model", "Drag with two fingers to pan model view"},
-                    Tip{"Zoom", "Pinch with two fingers to zoom in or out"},
-                    Tip{"Set Focal Point", "Double tap the scan to center on that point"}}) {
-        screen->form()->section(tip.title);
-        screen->form()->label(tip.detail, "");
-    }
-    Shell::get().present(screen);
+    Shell::get().present(new TipsScreen("Viewing Tips", {
+        {"Rotate Model", "Drag with one finger or the left mouse button", "arrows-clockwise"},
+        {"Pan Model", "Drag with two fingers or the right mouse button", "hand-palm"},
+        {"Zoom", "Pinch with two fingers or turn the mouse wheel", "magnifying-glass-plus"},
+        {"Set Focal Point", "Double-tap the scan to center on that point.\nThe Home key brings back the first view.", "crosshair"}}));
 }
 
 extern const std::vector<ViewerAction> appActions{

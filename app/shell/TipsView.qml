@@ -4,8 +4,8 @@ import Orvalis
 
 Page {
     id: page
-    required property CaptureTips screen
-    title: "Scanning Tips"
+    required property TipsScreen screen
+    title: screen.title
     readonly property bool last: list.currentIndex === list.count - 1
 
     ListView {
@@ -91,6 +91,7 @@ Page {
         }
         PillButton {
             objectName: "tips-more"
+            visible: page.screen.hasMore
             width: parent.width
             text: "Read More..."
             onClicked: page.screen.readMore()
