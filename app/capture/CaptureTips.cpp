@@ -1,8 +1,9 @@
 #include "app/capture/CaptureTips.h"
 
 TipsScreen* captureTips(bool highRes) {
-    const TipsScreen::Page moving{"Moving", "The camera walks by itself until you take over.\nDrag to look around\nW A S D or the arrow keys walk\nQ and E or the wheel lower and lift\n"
-                                            "Two fingers walk, and step ahead as they part", "person-simple-walk"};
+    const TipsScreen::Page moving{
+        "Moving", "The camera walks by itself until you take over.\nDrag to look around\nW A S D or the arrow keys walk\n"
+        "Q and E or the wheel lower and lift\nTwo fingers walk, and step ahead as they part", "person-simple-walk"};
     const QList<TipsScreen::Page> general{
         moving,
         {"Move Slowly", "Keep a slow and steady motion to reduce blurry images", "hand-palm"},

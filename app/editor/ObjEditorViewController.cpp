@@ -154,8 +154,10 @@ bool ObjEditorViewController::mayLeave() {
     if (works("edit")) return false;
     if (!modelPossiblyModified()) return true;
     const auto leave = Shell::get().afterAnswer([this] { if (layer() && layer()->top() == this && layer()->depth() > 1) layer()->pop(); });
-    Shell::get().alert("Save Changes?", "", {{.text = "Save Model", .run = [=, this] { saveModel(leave); }, .role = ::Action::Destructive},
-                                             {.text = "Discard Changes", .run = leave}});
+    Shell::get().alert("Save Changes?", "The model was changed. Its changes aren't saved.",
+                       {{.text = "Cancel", .role = ::Action::Cancel},
+                        {.text = "Discard Changes", .run = leave, .role = ::Action::Destructive},
+                        {.text = "Save Model", .run = [=, this] { saveModel(leave); }}});
     return false;
 }
 

@@ -103,10 +103,12 @@ bool texturedModelIsEdited(const Scan& scan) {
     return scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
 }
 
-/// Who colors the edited model itself keeps what was done to it.
+/// Who colors the edited model itself keeps what was done to it. Old records don't tell whether there was an edit.
 bool texturingLosesEdits(const Scan& scan, const fs::path& mesh) {
     std::error_code error;
-    return texturedModelIsEdited(scan) && (mesh.empty() || !fs::equivalent(mesh, scan.url / "textured_output.obj", error));
+    const auto& info = scan.scanInfo;
+    const bool maybeEdited = info && info->editStatusTexturedModel != ScanInfo::EditStatus::NotEdited && scan.hasTextureFiles();
+    return maybeEdited && (mesh.empty() || !fs::equivalent(mesh, scan.url / "textured_output.obj", error));
 }
 
 double textureDuration(int64_t faces) { return std::max(std::pow(double(faces) * 0.000045, 1.19) + 2, 10.0); }

@@ -27,7 +27,8 @@ void ExportViewController::sketchfabTapped() {
 void ExportViewController::confirmSketchfabUpload() {
     auto upload = [scan = currentScan_](bool isPublished) {
         return [=] {
-            Uploads::run("Sketchfab", [=](const Job& job, const Uploads::Text&) { return SketchfabService::uploadScan(*scan, isPublished, job); },
+            auto work = [=](const Job& job, const Uploads::Text&) { return SketchfabService::uploadScan(*scan, isPublished, job); };
+            Uploads::run("Sketchfab", work,
                          "Model URL has been copied to clipboard.\nVisit sketchfab to edit model properties.");
         };
     };
@@ -44,7 +45,8 @@ void ExportViewController::showOptions(int) {
 
 void ExportViewController::p3dinTapped() {
     auto upload = [scan = currentScan_] {
-        Uploads::run(text(AppSettings::p3dinDisplayName.get()), [=](const Job& job, const Uploads::Text&) { return P3dinService::uploadModel(*scan, job); },
+        auto work = [=](const Job& job, const Uploads::Text&) { return P3dinService::uploadModel(*scan, job); };
+        Uploads::run(text(AppSettings::p3dinDisplayName.get()), work,
                      "Model URL has been copied to clipboard.\nVisit " + text(AppSettings::p3dinDisplayName.get()) + " to edit model properties.");
     };
     QPointer<Hud> panel = Shell::get().showHud("Uploading Model...");

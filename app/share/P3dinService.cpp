@@ -106,7 +106,8 @@ Result<std::string> P3dinService::uploadModel(const Scan& scan, const Job& job) 
                        .headers = {"Authorization: Bearer " + access, "Accept: application/json"}, .form = std::move(parts), .silence = 240}, job, &status);
     if (status == 401) secrets::remove(tokenKey);
     if (job.cancelled()) return Failure{"Cancelled"};
-    const std::string shortId = answer ? textAt(*answer, "/result/viewer_model/shortid") : "", said = answer ? saidBy(*answer) : answer.reason();
+    const std::string shortId = answer ? textAt(*answer, "/result/viewer_model/shortid") : "";
+    const std::string said = answer ? saidBy(*answer) : answer.reason();
     if (said.find("storage") != std::string::npos) return Failure{"You don't have enough storage"};
     if (!answer) return Failure{"Remote Upload error: " + said};
     if (shortId.empty()) return Failure{said.empty() ? "The answer names no address" : "Remote Upload error: " + said};

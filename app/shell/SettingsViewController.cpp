@@ -95,9 +95,11 @@ bool SettingsViewController::hasHelpPage() { return !helpAddress.get().empty(); 
 
 void SettingsViewController::showFeedback() {
     logEvent("feedback_tapped");
-    Shell::get().alert("Send Feedback", "Please send us any bugs, feature ideas, or commercial inquiries to:\n" + addressIn(supportMailAddress),
+    Shell::get().alert("Send Feedback", "Please send us any bugs, feature ideas, or commercial inquiries to:\n" +
+                       addressIn(supportMailAddress),
                        {{.text = "Launch Mail", .run = composeFeedbackMail},
-                        {.text = "Copy Address to Clipboard", .run = [] { QGuiApplication::clipboard()->setText(addressIn(supportMailAddress)); }},
+                        {.text = "Copy Address to Clipboard",
+                         .run = [] { QGuiApplication::clipboard()->setText(addressIn(supportMailAddress)); }},
                         {.text = "Cancel", .role = Action::Cancel}});
 }
 

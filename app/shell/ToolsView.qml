@@ -60,7 +60,11 @@ Item {
                                 height: 42
                                 radius: 12
                                 color: Theme.tint
-                                Icon { anchors.centerIn: parent; name: tool.modelData.icon; color: tool.modelData.destructive ? Theme.danger : Theme.accent }
+                                Icon {
+                                    anchors.centerIn: parent
+                                    name: tool.modelData.icon
+                                    color: tool.modelData.destructive ? Theme.danger : Theme.accent
+                                }
                             }
                             Column {
                                 anchors { left: icon.right; leftMargin: 14; right: parent.right; rightMargin: 40; verticalCenter: parent.verticalCenter }

@@ -27,6 +27,7 @@ struct MeshActionDefinition {
     bool (*offered)(const MeshViewController& viewer) = nullptr;
     /// Whether it is switched on; null: it is no switch.
     bool (*checked)(const MeshViewController& viewer) = nullptr;
+    bool destructive = false;     ///< red in the menu
     /// Whether the user wants the button of its own; null: yes.
     bool (*hasButton)() = nullptr;
 

@@ -82,7 +82,9 @@ Item {
                 id: actions
                 anchors.centerIn: parent
                 Repeater {
-                    model: page.screen.buttons.filter(button => button.place === "top")
+                    // Below 640 points the title needs the room; all stand in "More", too.
+                    readonly property var rare: page.width < 640 ? ["Barcode", "Notes"] : []
+                    model: page.screen.buttons.filter(button => button.place === "top" && !rare.includes(button.title))
                     IconButton {
                         required property var modelData
                         objectName: "action-" + modelData.title
@@ -120,7 +122,10 @@ Item {
                 }
                 Text {
                     objectName: "measurement-values"
-                    anchors.horizontalCenter: parent.horizontalCenter
+                    width: panel.width - 24
+                    horizontalAlignment: Text.AlignHCenter
+                    fontSizeMode: Text.HorizontalFit
+                    minimumPixelSize: 9
                     text: panel.data.missing ?? (panel.data.values ?? []).join("    ")
                     textFormat: Text.PlainText
                     color: Theme.text
@@ -136,11 +141,12 @@ Item {
             width: tools.width + 28
             height: tools.height + 24
             radius: 24
-            Flow {
+            Grid {
                 id: tools
                 readonly property real room: page.width - 2 * page.edge - 28
                 anchors.centerIn: parent
-                width: Math.min(room, modes.width + extras.width + (modes.visible ? spacing : 0))
+                columns: modes.width + spacing + extras.width <= room ? 2 : 1
+                horizontalItemAlignment: Grid.AlignHCenter
                 spacing: 12
                 Segmented {
                     id: modes

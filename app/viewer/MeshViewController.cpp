@@ -23,6 +23,8 @@
 #include <algorithm>
 
 namespace fs = std::filesystem;
+using Eigen::Matrix4f;
+using Eigen::Vector3f;
 using namespace view3d;
 
 /// The model that is shown, made off the main thread.
@@ -35,7 +37,7 @@ struct MeshViewController::Model : ModelFile {
 
 struct MeshViewController::Loaded {
     std::shared_ptr<Model> model;           ///< null when none can be shown
-    std::vector<Eigen::Matrix4f> poses;
+    std::vector<Matrix4f> poses;
     ScanSize size;
     QString version, problem;
 };
@@ -79,9 +81,9 @@ QString modelVersion(const Scan& scan, MeshViewController::ModelTypeToLoad type)
     return date ? QString::number(date->time_since_epoch().count()) : "";
 }
 
-std::vector<Eigen::Matrix4f> cameraPoses(const Scan& scan) {
+std::vector<Matrix4f> cameraPoses(const Scan& scan) {
     bool trueDepth = scan.scanInfo && scan.scanInfo->captureMode == ScanMode::TrueDepth;
-    std::vector<Eigen::Matrix4f> poses;
+    std::vector<Matrix4f> poses;
     for (const CameraFrame& frame : scan.loadCameraFrames(trueDepth ? scan.url / "optimized_poses" : fs::path()))
         poses.push_back(frame.cameraPoseARFrame);
     return poses;
@@ -89,8 +91,9 @@ std::vector<Eigen::Matrix4f> cameraPoses(const Scan& scan) {
 }
 
 MeshViewController::MeshViewController(std::shared_ptr<Scan> scan, bool isFirstOpenForScan)
-    : currentScan_(std::move(scan)), isFirstOpenForScan_(isFirstOpenForScan) {
+    : currentScan_(std::move(scan)), capturedNode_(std::make_shared<Node>("captured")), isFirstOpenForScan_(isFirstOpenForScan) {
     sceneView.setCameraController(std::make_shared<DefaultCameraController>());
+    sceneView.scene->root->addChild(capturedNode_);
     AppSettings::showBoundingBox.set(false);  // every opening starts without the box
     connect(&Shell::get(), &Shell::styleChanged, this, [this] { if (model_ && !tool()) show(model_); });   // a tool may hold its node
     connect(&Shell::get(), &Shell::settingsChanged, this, [this] {   // perhaps other units
@@ -106,7 +109,8 @@ void MeshViewController::appear() {
     // Back from another screen: what is shown stays until its own file changes.
     const auto type = model_ ? model_->type : BestModel;
     if (loads_ == 0) offerSurvey(this, [this] { return !tool_; });
-    if (loads_ == 0 || (!loading_ && version_ != modelVersion(*currentScan_, type))) loadScan(type);
+    if (loads_ == 0) loadScan(type);
+    else if (!loading_ && version_ != modelVersion(*currentScan_, type)) currentScan_->loadScanInfo(), loadScan(type);
     Q_EMIT changed();
 }
 
@@ -155,12 +159,13 @@ void MeshViewController::loadScan(ModelTypeToLoad type) {
             loading_ = false;
             return;
         }
-        for (const auto& [name, shown] : std::map(overlays_)) if (shown.endsWithModel) hideOverlay(name);   // the new model may lie elsewhere
+        const Matrix4f seenFromShown = modelNode_ ? modelNode_->transform() : Matrix4f::Identity();
         auto old = std::move(model_);
         vizMode_ = loaded.model->colored() ? MeshVizMode::textured : MeshVizMode::untextured;
         wireframe_ = false;
         pictures_ = 0;
         show(std::move(loaded.model));
+        followModel(seenFromShown);
         updateBoundingBox();
         if (old) inBackground(this, [old = std::move(old)]() mutable { return old.reset(), 0; }, [](int) {});   // large ones take long to vanish
         if (!std::exchange(placed_, true)) lookAsCaptured();
@@ -180,16 +185,51 @@ void MeshViewController::pictureShown(bool settled) {
 
 /// The first view is found where the scan was captured, and carried along with an edited model, however small that is now.
 void MeshViewController::lookAsCaptured() {
-    const Eigen::Matrix4f edited = shownFromCaptured();
+    const Matrix4f edited = shownFromCaptured();
     modelNode_->setTransform(edited.inverse());
     setBestCameraPose(sceneView, *modelNode_, poses_);
-    modelNode_->setTransform(Eigen::Matrix4f::Identity());
-    if (edited.isIdentity()) return;
-    const Eigen::Matrix4f pose = poseBesideModel(edited, sceneView.pointOfView->transform());
-    const Eigen::Vector3f eye = pose.col(3).head<3>(), forward = -pose.col(2).head<3>();
-    sceneView.pointOfView->setTransform(lookAt(eye, eye + forward, {0, 1, 0}, pose));   // upright again
-    sceneView.cameraController()->setFocalPoint((edited * sceneView.cameraController()->focalPoint().homogeneous()).head<3>());
+    modelNode_->setTransform(Matrix4f::Identity());
+    if (!edited.isIdentity()) moveCamera(edited);
+}
+
+/// As the model was moved, turned and scaled; the camera stays upright.
+void MeshViewController::moveCamera(const Matrix4f& transform) {
+    const Matrix4f pose = poseBesideModel(transform, sceneView.pointOfView->transform());
+    const Vector3f eye = pose.col(3).head<3>(), forward = -pose.col(2).head<3>();
+    sceneView.pointOfView->setTransform(lookAt(eye, eye + forward, {0, 1, 0}, pose));
+    const float scale = std::cbrt(std::abs(transform.topLeftCorner<3, 3>().determinant()));
+    sceneView.pointOfView->changeCamera([&](Camera& camera) { camera.orthographicScale *= scale; });
+    sceneView.cameraController()->setFocalPoint((transform * sceneView.cameraController()->focalPoint().homogeneous()).head<3>());
     sceneView.cameraPositionDidChange();
+}
+
+Matrix4f MeshViewController::capturedFromSession() const {
+    const auto& info = currentScan_->scanInfo;
+    return info && info->transformToWorldMap.inverse().allFinite() ? info->transformToWorldMap : Matrix4f::Identity();
+}
+
+/// After each load: what belongs to the scan goes where its model lies now, and the camera with it. A tool may have shown
+/// the model moved already, by `seenFromShown`.
+void MeshViewController::followModel(const Matrix4f& seenFromShown) {
+    const Matrix4f before = capturedNode_->transform(), now = shownFromCaptured() * capturedFromSession();
+    capturedNode_->setTransform(now);
+    if (std::exchange(newPlaces_, false)) return;
+    const Matrix4f moved = now * before.inverse(), movedInSight = moved * seenFromShown.inverse();
+    if (!moved.isIdentity(1e-4f))
+        for (LineSegmentMeasurement& measure : measures_)
+            for (Vector3f* point : {&measure.start, measure.end ? &*measure.end : nullptr})
+                if (point) *point = (moved * point->homogeneous()).head<3>().eval();
+    if (movedInSight.isIdentity(1e-4f)) return;
+    sceneView.touchBegan();
+    moveCamera(movedInSight);
+}
+
+void MeshViewController::forgetPlaces() {
+    if (!stageCleared_) placed_ = false;   // a run that showed itself was watched from where its model appears
+    newPlaces_ = true;
+    if (!measures_.empty()) Shell::get().showBanner("The new model has other coordinates, so the measurements were removed");
+    measures_.clear();
+    for (const auto& [name, shown] : std::map(overlays_)) hideOverlay(name);
 }
 
 void MeshViewController::hideAllBut(const Node& shown) {
@@ -204,7 +244,7 @@ void MeshViewController::clearStage() {
     sceneView.pointOfView->setTransform(lookAt({0, 1, -1}, {0, 0, 0}));
     sceneView.cameraController()->setFocalPoint({0, 0, 0});
     sceneView.cameraPositionDidChange();
-    placed_ = true;
+    placed_ = stageCleared_ = true;
 }
 
 void MeshViewController::showModelAlone() {
@@ -214,6 +254,7 @@ void MeshViewController::showModelAlone() {
 
 void MeshViewController::restoreStage() {
     for (const NodePtr& node : std::exchange(aside_, {})) node->setHidden(false);
+    stageCleared_ = false;
 }
 
 void MeshViewController::resetView() {
@@ -221,9 +262,9 @@ void MeshViewController::resetView() {
     sceneView.touchBegan();
     Node& camera = *sceneView.pointOfView;
     camera.changeCamera([](Camera& c) { c.orthographic = false; });
-    const Eigen::Matrix4f from = camera.transform();
+    const Matrix4f from = camera.transform();
     lookAsCaptured();
-    const Eigen::Matrix4f to = camera.transform();
+    const Matrix4f to = camera.transform();
     camera.setTransform(from);
     animate(0.75, [&] { camera.setTransform(to); });
 }
@@ -250,7 +291,7 @@ void MeshViewController::show(std::shared_ptr<Model> model) {
     groundNode_->setRenderingOrder(model_->ground.renderingOrder);
     sceneView.scene->root->addChild(groundNode_);
     sceneView.scene->root->addChild(modelNode_);
-    placeOverlays();
+    applyOpacity();
     applyVizMode();
 }
 
@@ -336,7 +377,7 @@ static void presentTools(MeshViewController& viewer, bool measuring) {
         if (sections.isEmpty() || sections.last().title != title) sections << ToolSection{title, {}};
         sections.last().tools << ToolChoice{action.displayName, action.thumbName, action.toolDetail,
                                             [&viewer, name = action.displayName] { viewer.performMeshAction(name); },
-                                            viewer.usable(action), action.checked && action.checked(viewer)};
+                                            viewer.usable(action), action.checked && action.checked(viewer), action.destructive};
     }
     Shell::get().present(new ToolsViewController(sections), Layer::Sheet);
 }
@@ -376,10 +417,13 @@ void MeshViewController::toolClosed(GeneralTool& tool) {
 // --- overlays ---
 
 void MeshViewController::showOverlay(const QString& name, Overlay overlay) {
-    ShownOverlay& shown = overlays_[name];
+    Overlay& shown = overlays_[name];
     if (shown.node) shown.node->removeFromParent();
-    shown = {std::move(overlay)};
-    if (shown.node) sceneView.scene->root->addChild(shown.node);
+    shown = std::move(overlay);
+    if (shown.node) {
+        shown.node->setTransform(capturedFromSession().inverse() * shown.node->transform());
+        capturedNode_->addChild(shown.node);
+    }
     overlaysChanged();
 }
 
@@ -397,26 +441,18 @@ NodePtr MeshViewController::overlay(const QString& name) const {
 }
 
 void MeshViewController::overlaysChanged() {
-    placeOverlays();
+    applyOpacity();
     Q_EMIT sceneChanged();
     Q_EMIT changed();
 }
 
-void MeshViewController::placeOverlays() {
+void MeshViewController::applyOpacity() {
     float opacity = 1;
-    for (const auto& [name, shown] : overlays_) {
-        opacity = std::min(opacity, shown.modelOpacity);
-        if (shown.captured && shown.node) shown.node->setTransform(shownFromCaptured() * shown.moved);
-    }
+    for (const auto& [name, shown] : overlays_) opacity = std::min(opacity, shown.modelOpacity);
     if (modelNode_) modelNode_->setOpacity(opacity);
 }
 
-void MeshViewController::scanMoved(const ScanMove& move) {
-    const Eigen::Matrix4f& shown = showsTexturedModel() ? move.model : move.captured;
-    for (LineSegmentMeasurement& measure : measures_)
-        for (Eigen::Vector3f* point : {&measure.start, measure.end ? &*measure.end : nullptr})
-            if (point) *point = (shown * point->homogeneous()).head<3>().eval();
-    for (auto& [name, overlay] : overlays_) overlay.moved = move.captured * overlay.moved;
+void MeshViewController::reload() {
     currentScan_->loadScanInfo();
     loadScan(model_->type);
 }
@@ -433,7 +469,7 @@ std::vector<SceneMark> MeshViewController::marks() const {
                                  text(dimension.letter), QColor::fromRgbF(color.red, color.green, color.blue), dimension.alpha});
         }
     for (const LineSegmentMeasurement& measure : measures_) {   // they stay on a model that a tool turns
-        auto placeOf = [&](const Eigen::Vector3f& point) { return place((modelNode_->transform() * point.homogeneous()).head<3>()); };
+        auto placeOf = [&](const Vector3f& point) { return place((modelNode_->transform() * point.homogeneous()).head<3>()); };
         const QPointF start = placeOf(measure.start), end = measure.end ? placeOf(*measure.end) : start;
         if (std::isfinite(start.x()) && std::isfinite(end.x()))
             marks.push_back({.from = start, .to = end, .text = measure.end ? text(measure.lengthText()) : ""});
@@ -447,10 +483,14 @@ std::vector<SceneMark> MeshViewController::marks() const {
 
 bool MeshViewController::showsTexturedModel() const { return model_ && model_->type == TexturedModel; }
 
-/// The scan's box lies in the captured coordinates, an edited model elsewhere.
-Eigen::Matrix4f MeshViewController::shownFromCaptured() const {
+Matrix4f MeshViewController::shownFromCaptured() const {
     const auto& info = currentScan_->scanInfo;
-    return info && showsTexturedModel() ? info->editedFromCaptured() : Eigen::Matrix4f::Identity();
+    return info && showsTexturedModel() ? info->editedFromCaptured() : Matrix4f::Identity();
+}
+
+std::shared_ptr<OrientedBoundingBox>& MeshViewController::storedBox() const {
+    ScanInfo& info = *currentScan_->scanInfo;
+    return info.userOBB;
 }
 
 void MeshViewController::updateBoundingBox() {
@@ -458,7 +498,7 @@ void MeshViewController::updateBoundingBox() {
     boxVisuals_.reset();
     shownBox_.reset();
     if (hasBox()) {
-        shownBox_ = std::make_shared<OrientedBoundingBox>(currentScan_->scanInfo->userOBB->points);
+        shownBox_ = std::make_shared<OrientedBoundingBox>(storedBox()->points);
         shownBox_->applyTransform(shownFromCaptured());
     }
     if (boxShown_ && shownBox_) {
@@ -487,9 +527,9 @@ Result<void> MeshViewController::storeBox(const OrientedBoundingBox& shown) {
     if (auto ready = currentScan_->prepareRecord(); !ready) return ready;
     auto captured = std::make_shared<OrientedBoundingBox>(shown.points);
     captured->applyTransform(shownFromCaptured().inverse());
-    auto before = std::exchange(currentScan_->scanInfo->userOBB, captured);
+    auto before = std::exchange(storedBox(), captured);
     auto saved = currentScan_->saveScanInfo();
-    if (!saved) currentScan_->scanInfo->userOBB = before;
+    if (!saved) storedBox() = before;
     return saved;
 }
 
@@ -497,7 +537,7 @@ void MeshViewController::calculateOBB(float tolerance, float voxelSize, std::fun
     work("Bounding Box", [geometry = model_->geometry, tolerance, voxelSize]() -> std::shared_ptr<OrientedBoundingBox> {
         OBBPoints found;
         if (!get_min_vertical_obb_mesh(geometry->data().positions, found, tolerance, voxelSize)) return nullptr;
-        std::array<Eigen::Vector3f, 8> corners;
+        std::array<Vector3f, 8> corners;
         std::copy_n(found.corners, 8, corners.begin());
         return std::make_shared<OrientedBoundingBox>(corners);
     }, [this, found = std::move(found)](std::shared_ptr<OrientedBoundingBox> box) {
@@ -536,7 +576,7 @@ void MeshViewController::showBBoxAdjustTool() {
 }
 
 QVariantMap MeshViewController::measurements() const {
-    if (!AppSettings::showMeasurementsInScanDetailView.get()) return {};
+    if (!boxShown_ && !AppSettings::showMeasurementsInScanDetailView.get()) return {};
     const auto& info = currentScan_->scanInfo;
     QVariantMap panel{{"title", info && info->meta_code ? "Code:: " + text(*info->meta_code) : title()}};
     if (!shownBox_) {

@@ -3,7 +3,6 @@
 #include "app/refine/ScanProcess.h"
 #include "app/shell/SceneView.h"
 #include "app/storage/Scan.h"
-#include "app/storage/ScanTransform.h"
 #include "app/viewer/MeasureTool.h"
 #include "app/viewer/MeshActions.h"
 #include "platform/scene/Nodes.h"
@@ -13,12 +12,10 @@
 #include <map>
 #include <memory>
 
-/// What an action draws over the model.
+/// What an action draws over the model. It lies in captured coordinates and stays on the model, however that is moved.
 struct Overlay {
     view3d::NodePtr node = {};      ///< null: the model only pales, while a run looks for something
     float modelOpacity = 1;         ///< of several overlays the least counts
-    bool endsWithModel = false;     ///< goes when another model is loaded
-    bool captured = false;          ///< in captured coordinates: follows an edited model; the viewer sets the node's transform
 };
 
 /// The scan viewer: one scan's best model with its display modes, its box and measurements. What else can be done with the
@@ -92,14 +89,15 @@ public:
     view3d::NodePtr overlay(const QString& name) const;        ///< null without one
     /// Leaves the scene to a run, seen from a fixed place.
     void clearStage();
+    bool stageCleared() const { return stageCleared_; }
     /// Hides what stands around the model and is drawn over it, until a tool closes.
     void showModelAlone();
     /// Shows again what either of them hid.
     void restoreStage();
-    /// The next model is looked at as it was captured, wherever the camera is now.
-    void lookAnew() { placed_ = false; }
-    /// After the whole scan was moved in its world: shows it there, with all that is drawn over it.
-    void scanMoved(const ScanMove& move);
+    /// The next model has coordinates of its own: what was measured and drawn goes, and it is looked at as it was captured.
+    void forgetPlaces();
+    /// After the whole scan was moved in its world: shows the same model there.
+    void reload();
 
     // --- modal tools ---
     void startTool(std::unique_ptr<GeneralTool> tool);
@@ -130,10 +128,14 @@ private:
     void calculateOBB(float tolerance, float voxelSize, std::function<void()> found = {});
     Result<void> storeBox(const OrientedBoundingBox& shown);
     void lookAsCaptured();
+    void moveCamera(const Eigen::Matrix4f& transform);
+    void followModel(const Eigen::Matrix4f& seenFromShown);
     void hideAllBut(const view3d::Node& node);
     void overlaysChanged();
-    void placeOverlays();
-    bool hasBox() const { return currentScan_->scanInfo && currentScan_->scanInfo->userOBB; }
+    void applyOpacity();
+    Eigen::Matrix4f capturedFromSession() const;
+    std::shared_ptr<OrientedBoundingBox>& storedBox() const;   ///< of the model that is shown; the scan has a record
+    bool hasBox() const { return currentScan_->scanInfo && storedBox(); }
     void updateBoundingBox();
 
     std::shared_ptr<Scan> currentScan_;
@@ -142,18 +144,19 @@ private:
     std::vector<Eigen::Matrix4f> poses_;      ///< of the cameras
     ScanSize size_;                           ///< without the surface
     view3d::NodePtr modelNode_, groundNode_;
+    /// Holds what belongs to the scan, in the coordinates of its recording: they stay when the scan is moved or edited.
+    const view3d::NodePtr capturedNode_;
     MeshVizMode vizMode_ = MeshVizMode::untextured;
     std::shared_ptr<OrientedBoundingBox> shownBox_;   ///< the scan's box on the model that is shown
     std::shared_ptr<OBBVisuals> boxVisuals_;
     bool isFirstOpenForScan_ = false;
     bool wireframe_ = false, cloud_ = false, loading_ = false, boxShown_ = false;
+    bool stageCleared_ = false;               ///< for a run that shows itself
+    bool newPlaces_ = true;                   ///< the next model is no edited or moved one
     bool placed_ = false;                     ///< the camera stands where the model is seen well
     std::vector<view3d::NodePtr> aside_;      ///< hidden while a run or a tool shows itself
     int loads_ = 0, pictures_ = 0;
     std::unique_ptr<GeneralTool> tool_;
     std::vector<LineSegmentMeasurement> measures_;
-    struct ShownOverlay : Overlay {
-        Eigen::Matrix4f moved = Eigen::Matrix4f::Identity();   ///< with the whole scan, since it was made
-    };
-    std::map<QString, ShownOverlay> overlays_;
+    std::map<QString, Overlay> overlays_;
 };

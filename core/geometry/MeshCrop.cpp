@@ -89,7 +89,9 @@ constexpr uint32_t fresh = ~0u;
 using Piece = std::vector<Corner>;
 using Triangles = std::vector<std::array<Corner, 3>>;
 
-bool precedes(const Corner& a, const Corner& b) { return std::lexicographical_compare(a.point.begin(), a.point.end(), b.point.begin(), b.point.end()); }
+bool precedes(const Corner& a, const Corner& b) {
+    return std::lexicographical_compare(a.point.begin(), a.point.end(), b.point.begin(), b.point.end());
+}
 
 /// The faces on both sides of an edge get the same point, to the last bit: it is computed from the same end.
 Corner crossing(const Corner& from, double fromDistance, const Corner& to, double toDistance, int edge) {
@@ -205,7 +207,8 @@ Piece pieceOf(const SimpleObjMesh& mesh, size_t face) {
     Piece piece;
     for (size_t k = 0; k < 3; ++k) {
         const uint32_t v = mesh.indices[3 * face + k];
-        const Eigen::Vector2d texcoord = mesh.isTextured() ? Eigen::Vector2d(mesh.texcoords[2 * v], mesh.texcoords[2 * v + 1]) : Eigen::Vector2d(0, 0);
+        Eigen::Vector2d texcoord(0, 0);
+        if (mesh.isTextured()) texcoord = {mesh.texcoords[2 * v], mesh.texcoords[2 * v + 1]};
         piece.push_back({position(mesh, v).cast<double>(), texcoord, v, ~int(k)});
     }
     return piece;
@@ -282,7 +285,8 @@ void refineNearSphere(SimpleObjMesh& mesh, const Vector3f& center, float radius)
             if (added) {
                 const Vector3f point = (position(mesh, a) + position(mesh, b)) / 2;
                 mesh.positions.insert(mesh.positions.end(), point.begin(), point.end());
-                for (size_t i = 0; textured && i < 2; ++i) mesh.texcoords.push_back((mesh.texcoords[2 * a + i] + mesh.texcoords[2 * b + i]) / 2);
+                for (size_t i = 0; textured && i < 2; ++i)
+                    mesh.texcoords.push_back((mesh.texcoords[2 * a + i] + mesh.texcoords[2 * b + i]) / 2);
             }
             return known->second;
         };
@@ -293,7 +297,10 @@ void refineNearSphere(SimpleObjMesh& mesh, const Vector3f& center, float radius)
             const int count = halves[0] + halves[1] + halves[2];
             if (!count) continue;
             // Turned so that side 0 is halved, of two also side 1.
-            while (!halves[0] || (count == 2 && !halves[1])) std::rotate(v.begin(), v.begin() + 1, v.end()), std::rotate(halves.begin(), halves.begin() + 1, halves.end());
+            while (!halves[0] || (count == 2 && !halves[1])) {
+                std::rotate(v.begin(), v.begin() + 1, v.end());
+                std::rotate(halves.begin(), halves.begin() + 1, halves.end());
+            }
             const uint32_t ab = middle(v[0], v[1]), bc = count > 1 ? middle(v[1], v[2]) : v[2], ca = count > 2 ? middle(v[2], v[0]) : v[0];
             std::vector<std::array<uint32_t, 3>> parts{{ab, v[1], bc}};
             if (count == 1) parts.push_back({v[0], ab, v[2]});
@@ -311,7 +318,8 @@ void refineNearSphere(SimpleObjMesh& mesh, const Vector3f& center, float radius)
 }
 
 void SimpleMesh::deleteVertsInSphere(const Vector3f& center, float radius, bool deleteInside) {
-    auto beyond = [=, middle = center.cast<double>().eval()](const Vector3d& p) { return ((p - middle).norm() - double(radius)) * (deleteInside ? -1 : 1); };
+    const Vector3d middle = center.cast<double>();
+    auto beyond = [=](const Vector3d& p) { return ((p - middle).norm() - double(radius)) * (deleteInside ? -1 : 1); };
     SimpleObjMesh refined = mesh;
     if (radius > 0) refineNearSphere(refined, center, radius);
     if (cutAlong(refined, beyond)) mesh = std::move(refined);

@@ -60,7 +60,8 @@ void DefaultCameraController::orbitCamera(float dx, float dy) {
     right.y() = 0;
     // It stops short of the poles, where up and down would change places. One that stands there already may come back.
     const float level = std::hypot(pose(0, 2), pose(2, 2));
-    const float elevation = std::atan2(pose(1, 2), pose(1, 1) < 0 ? -level : level), highest = std::max(89 * float(M_PI) / 180, std::abs(elevation));
+    const float elevation = std::atan2(pose(1, 2), pose(1, 1) < 0 ? -level : level);
+    const float highest = std::max(89 * float(M_PI) / 180, std::abs(elevation));
     const float climb = std::clamp(elevation + 0.01f * dy, -highest, highest) - elevation;
     Eigen::Affine3f turn = Eigen::Translation3f(focalPoint_) * Eigen::AngleAxisf(-0.01f * dx, Vector3f::UnitY());
     if (right.norm() > 1e-4f) turn = turn * Eigen::AngleAxisf(-climb, right.normalized());

@@ -97,17 +97,19 @@ void DimensionOverlayView::updateLabels() {
 }
 
 /// Where a line enters the picture and leaves it, as fractions of its length; nothing when it passes beside.
-static std::optional<std::pair<float, float>> partInPicture(const Eigen::Matrix4f& clipFromWorld, const Vector3f& from, const Vector3f& to) {
+using Part = std::pair<float, float>;
+static std::optional<Part> partInPicture(const Eigen::Matrix4f& clipFromWorld, const Vector3f& from, const Vector3f& to) {
     const Eigen::Vector4f a = clipFromWorld * from.homogeneous(), b = clipFromWorld * to.homogeneous();
     float enters = 0, leaves = 1;
-    for (const Eigen::Vector4f& border : {Eigen::Vector4f(1, 0, 0, 1), {-1, 0, 0, 1}, {0, 1, 0, 1}, {0, -1, 0, 1}}) {   // inside is positive
+    const Eigen::Vector4f borders[] = {{1, 0, 0, 1}, {-1, 0, 0, 1}, {0, 1, 0, 1}, {0, -1, 0, 1}};   // inside is positive
+    for (const Eigen::Vector4f& border : borders) {
         const float atA = border.dot(a), atB = border.dot(b);
         if (atA < 0 && atB < 0) return {};
         if (atA < 0) enters = std::max(enters, atA / (atA - atB));
         if (atB < 0) leaves = std::min(leaves, atA / (atA - atB));
     }
     if (enters >= leaves) return {};
-    return std::pair{enters, leaves};
+    return Part{enters, leaves};
 }
 
 void DimensionOverlayView::layout(const OVSCNView& view) {
@@ -124,7 +126,8 @@ void DimensionOverlayView::layout(const OVSCNView& view) {
     struct Edge { int dimension, from, to; struct { int axis; float sign; } offsets[2]; };
     constexpr int W = 0, L = 1, H = 2;
     constexpr Edge edges[] = {{W, 0, 1, {{H, -1}, {L, -1}}}, {W, 2, 3, {{H, -1}, {L, 1}}}, {L, 0, 3, {{W, -1}, {H, -1}}}, {L, 1, 2, {{W, 1}, {H, -1}}},
-                              {W, 4, 5, {{H, 1}, {L, -1}}}, {W, 6, 7, {{H, 1}, {L, 1}}}, {L, 4, 7, {{W, -1}, {H, 1}}}, {L, 5, 6, {{W, 1}, {H, 1}}},
+                              {W, 4, 5, {{H, 1}, {L, -1}}}, {W, 6, 7, {{H, 1}, {L, 1}}},
+                              {L, 4, 7, {{W, -1}, {H, 1}}}, {L, 5, 6, {{W, 1}, {H, 1}}},
                               {H, 0, 4, {{W, -1}, {L, -1}}}, {H, 1, 5, {{W, 1}, {L, -1}}}, {H, 2, 6, {{W, 1}, {L, 1}}}, {H, 3, 7, {{W, -1}, {L, 1}}}};
     float best[3] = {-1e6f, -1e6f, -1e6f};
     const Eigen::Matrix4f clipFromWorld = camera.clipFromView(view.size().x() / view.size().y()) * pose.inverse();

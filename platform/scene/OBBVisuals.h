@@ -41,7 +41,8 @@ private:
     std::shared_ptr<void> subscription_;
 };
 
-/// The three dimensions of a box, each beside what the picture shows of the edge that suits the camera best. It only reckons; the window draws.
+/// The three dimensions of a box, each beside what the picture shows of the edge that suits the camera best.
+/// It only reckons; the window draws.
 class DimensionOverlayView {
 public:
     struct Dimension {

@@ -8,6 +8,8 @@
 #include "app/shell/SettingsViewController.h"
 #include "app/shell/Text.h"
 
+#include <Eigen/LU>
+
 using namespace view3d;
 
 /// The panel of the run tells what is being done now.
@@ -47,15 +49,19 @@ static void autoFloorPlan(Viewer& viewer) {
                                   {{.text = "Settings", .run = [] { Shell::get().present(new SettingsAdvancedViewController); }}, {.text = "Cancel", .role = ::Action::Cancel}});
     logEvent("auto_floor_plan");
     viewer.hideOverlay("floor plan");
+    const Eigen::Matrix4f capturedFromModel = viewer.currentScan()->shownFromCaptured().inverse();
     runWithHud("Exporting Cloud",
-        [scan = *viewer.currentScan(), address = *address](const Job& job) {
-            return findFloorPlan(scan, {.address = address}, job, nameStep);
-        },
-               [viewer = QPointer(&viewer)](const Result<FloorPlan>& plan) {
+               [scan = *viewer.currentScan(), address = *address](const Job& job) {
+                   return findFloorPlan(scan, {.address = address}, job, nameStep);
+               },
+               [viewer = QPointer(&viewer), capturedFromModel](const Result<FloorPlan>& plan) {
                    if (!plan && plan.reason() == "Cancelled") return;
                    if (!plan) return Shell::get().alert("Alert", text(plan.reason()));
                    if (plan->walls.empty()) return Shell::get().showBanner("No walls found");
-                   if (viewer) viewer->showOverlay("floor plan", {.node = nodeOf(*plan), .modelOpacity = 0.2f, .endsWithModel = true});
+                   if (!viewer) return;
+                   const NodePtr walls = nodeOf(*plan);
+                   walls->setTransform(capturedFromModel);
+                   viewer->showOverlay("floor plan", {.node = walls, .modelOpacity = 0.2f});
                });
 }
 

@@ -39,5 +39,5 @@ static void deleteTapped(Viewer& viewer) {
 extern const std::vector<ViewerAction> folderActions{
     {.section = "Scan", .displayName = "Scan Info", .thumbName = "info", .toolDetail = "Folder, images and size", .run = showScanInfo},
     {.section = "Scan", .displayName = "Delete", .thumbName = "trash", .toolDetail = "Remove the scan with all its data",
-     .run = deleteTapped},
+     .run = deleteTapped, .destructive = true},
 };

@@ -50,10 +50,10 @@ void removeMeasurement(Viewer& viewer) {
 }
 
 void showFoot(Viewer& viewer, RightFoot foot) {
-    foot.applyTransform(viewer.shownFromCaptured());
     const NodePtr node = nodeOf(foot);
+    foot.applyTransform(viewer.shownFromCaptured());
     node->setOpacity(0);
-    viewer.showOverlay("foot", {.node = node, .modelOpacity = 0.5f, .endsWithModel = true});
+    viewer.showOverlay("foot", {.node = node, .modelOpacity = 0.5f});
     animate(0.75 * Shell::get().motion(), [&] { node->setOpacity(1); });
     MainQueue::shared().after(0.5 * Shell::get().motion(),
         [viewer = QPointer(&viewer), node, start = foot.toes().cast<float>().eval(), end = foot.heel().cast<float>().eval()] {

@@ -7,13 +7,13 @@
 
 static void moveLevel(Viewer& viewer, const ScanMove& level) {
     runWithHud("Levelling", [scan = std::make_shared<Scan>(*viewer.currentScan()), level](const Job&) { return levelScan(*scan, level); },
-               [viewer = QPointer(&viewer), level](const Result<bool>& moved) {
+               [viewer = QPointer(&viewer)](const Result<bool>& moved) {
         if (!moved) return Shell::get().alert("Alert", text(moved.reason()));
         if (!viewer) return;
         auto& tool = *static_cast<LevelFloorTool*>(viewer->tool());   // the panel kept it open
         if (!*moved) return tool.cancel(), Shell::get().showBanner("The scan is level already");
         tool.close();
-        viewer->scanMoved(level);
+        viewer->reload();
     }, /*cancellable*/ false);
 }
 

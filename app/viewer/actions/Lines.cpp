@@ -25,7 +25,7 @@ static void findLines(Viewer& viewer, bool merge) {
                    if (!lines && lines.reason() == "Cancelled") return;
                    if (!lines) return Shell::get().alert("Alert", text(lines.reason()));
                    if (lines->empty()) Shell::get().showBanner("No lines found");
-                   if (viewer) viewer->showOverlay("lines", {.node = nodeOf(*lines), .captured = true});
+                   if (viewer) viewer->showOverlay("lines", {.node = nodeOf(*lines)});
                });
     // The photographs under way take some seconds more. They leave nothing behind, so nobody waits for them.
     Hud* panel = Shell::get().hud();

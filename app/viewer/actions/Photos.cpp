@@ -50,7 +50,7 @@ void toggleCamerasView(Viewer& viewer) {
             pictures[i] = smallPicture(frames[i].imageUrl);
         });
         return makeCamerasNode(poses, pictures, size);
-    }, [&viewer](NodePtr cameras) { viewer.showOverlay("cameras", {.node = std::move(cameras), .captured = true}); });
+    }, [&viewer](NodePtr cameras) { viewer.showOverlay("cameras", {.node = std::move(cameras)}); });
 }
 
 bool hasTracks(const Viewer& viewer) {

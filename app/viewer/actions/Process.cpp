@@ -10,38 +10,31 @@
 #include "app/viewer/ProcessScanActionSheet.h"
 
 namespace {
-Question editsGo(const Viewer& viewer, const ScanProcess& process) {
-    return {process.losesEdits(*viewer.currentScan()), "Process Again?",
-        "Processing again will destroy any edits / operations performed on the model.", "Yes", "No"};
-}
-
 // --- presets ---
 
 void runScanProcess(Viewer& viewer, std::shared_ptr<const ScanProcess> preset, const ScanSize& size) {
-    confirm({editsGo(viewer, *preset),
-        {!preset->canProcess(size), "Large Scan", "Scan may be too large to process.\nContinue anyway?", "Try Anyway"}}, [=, &viewer] {
-        Shell::get().dismiss();  // the sheet
-        runOnScan(viewer, "Processing...", estimateText(preset->estimatedDuration(size)), Viewer::BestModel,
-                  [preset](Scan& scan, const Job& job) { return preset->run(scan, job, Edits::MayGo); });
+    const Question large{!preset->canProcess(size), "Large Scan", "Scan may be too large to process.\nContinue anyway?", "Try Anyway"};
+    auto closeSheet = [] { if (dynamic_cast<ProcessScanActionSheet*>(Shell::get().top())) Shell::get().dismiss(); };
+    confirm({large}, [=, &viewer] {
+        runProcess(viewer, {.title = "Processing...", .detail = estimateText(preset->estimatedDuration(size)), .process = preset,
+                            .begins = closeSheet});
     });
 }
 
 /// Finds the places of a front-camera scan's frames and makes its model.
 void runTrueDepthProcess(Viewer& viewer, const MVICPArgs& args) {
-    TrueDepthScanProcess process(args);
-    process.title = "True Depth Process";
-    confirm({editsGo(viewer, process)}, [=, &viewer] {
-        viewer.lookAnew();   // the new model has coordinates of its own
-        std::shared_ptr<RunInScene> shown;
-        if (args.show_debug_3d) viewer.clearStage(), shown = std::make_shared<RunInScene>(*viewer.sceneView.scene);
-        runOnScan(viewer, "Processing...", estimateText(process.estimatedDuration(viewer.scanSize())), Viewer::BestModel,
-                  [process, shown](Scan& scan, const Job& job) mutable {
-            process.observer = shown.get();
-            return process.run(scan, job, Edits::MayGo);
-        });
-        Shell::get().hud()->aside = args.show_debug_3d;
-        Q_EMIT Shell::get().hud()->changed();
-    });
+    struct Shown { TrueDepthScanProcess process; std::unique_ptr<RunInScene> inScene; };
+    auto shown = std::make_shared<Shown>(Shown{TrueDepthScanProcess(args), nullptr});
+    std::shared_ptr<TrueDepthScanProcess> process(shown, &shown->process);
+    process->title = "True Depth Process";
+    auto show = [=, &viewer] {
+        if (!args.show_debug_3d) return;
+        viewer.clearStage();
+        shown->inScene = std::make_unique<RunInScene>(*viewer.sceneView.scene);
+        process->observer = shown->inScene.get();
+    };
+    runProcess(viewer, {.title = "Processing...", .detail = estimateText(process->estimatedDuration(viewer.scanSize())),
+                        .process = process, .begins = show, .newPlaces = true});
 }
 
 // --- points ---
@@ -67,25 +60,20 @@ void convertToPointCloud(Viewer& viewer) {
 
 void refineMesh(Viewer& viewer, float millimetres) {
     logEvent("refine_mesh");
-    RefineScanProcess process = RefineScanProcess::withSettings();
-    process.voxelSizeMM = millimetres;
-    process.smoothingIterations = 0;
-    process.simplificationFraction = 1;
-    process.autoSetSimplifySettings = false;
-    runOnScan(viewer, "Refining...", QString("Voxel Size: %1 mm").arg(double(millimetres)), Viewer::UntexturedRefinedModel,
-              [process](Scan& scan, const Job& job) { return process.run(scan, job); });
+    auto process = std::make_shared<RefineScanProcess>(RefineScanProcess::withSettings());
+    process->voxelSizeMM = millimetres;
+    process->smoothingIterations = 0;
+    process->simplificationFraction = 1;
+    process->autoSetSimplifySettings = false;
+    runProcess(viewer, {"Refining...", QString("Voxel Size: %1 mm").arg(double(millimetres)), Viewer::UntexturedRefinedModel, process});
 }
 
 void refineMeshTapped(Viewer& viewer) {
-    const bool refineable = viewer.currentScan()->hasDepthForAllFrames();
     QList<Action> choices;
-    if (refineable)
-        for (auto [title, millimetres] : {std::pair{"High:     4 mm", 4}, {"High:     6 mm", 6}, {"Medium:   8 mm", 8},
-                                          {"Medium:   10 mm", 10},
-                                          {"Medium:   12 mm", 12}, {"Medium:   14 mm", 14}, {"Low:      20 mm", 20}})
-            choices << Action{.text = title, .run = [&viewer, millimetres = float(millimetres)] { refineMesh(viewer, millimetres); }};
-    Shell::get().alert("Refine Mesh",
-        refineable ? "Choose Quality\nSmaller Voxels = Slower + Larger Files." : "Simplify to reduce mesh size", choices << cancelAction);
+    for (auto [title, millimetres] : {std::pair{"High:     4 mm", 4}, {"High:     6 mm", 6}, {"Medium:   8 mm", 8}, {"Medium:   10 mm", 10},
+                                      {"Medium:   12 mm", 12}, {"Medium:   14 mm", 14}, {"Low:      20 mm", 20}})
+        choices << Action{.text = title, .run = [&viewer, millimetres = float(millimetres)] { refineMesh(viewer, millimetres); }};
+    Shell::get().alert("Refine Mesh", "Choose Quality\nSmaller Voxels = Slower + Larger Files.", choices << cancelAction);
 }
 }
 
@@ -107,10 +95,10 @@ extern const std::vector<ViewerAction> processActions{
      .run = [](Viewer& viewer) { processTapped(viewer, false); }, .place = ViewerAction::Main,
      .offered = [](const Viewer& viewer) { return viewer.hasFrames() || viewer.isFrontCamera(); }},
     {.section = "Process", .displayName = "Refine", .thumbName = "diamond", .toolDetail = "More detail from the depth images",
-     .run = refineMeshTapped, .offered = hasFrames},
+     .run = refineMeshTapped, .offered = [](const Viewer& viewer) { return viewer.scanSize().depthThroughout && !viewer.isFrontCamera(); }},
     {.section = "Process", .displayName = "Convert to Mesh", .thumbName = "polygon", .toolDetail = "A surface through the points",
      .run = convertToMesh, .offered = [](const Viewer& viewer) { return !viewer.hasMesh() && canMeshPoints(*viewer.currentScan()); }},
     {.section = "Process", .displayName = "Convert to Point Cloud", .thumbName = "dots-nine",
      .toolDetail = "All points of the depth images",
-     .run = convertToPointCloud, .offered = hasFrames},
+     .run = convertToPointCloud, .offered = [](const Viewer& viewer) { return viewer.scanSize().depthImages > 0; }},
 };

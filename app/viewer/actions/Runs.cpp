@@ -4,14 +4,18 @@
 #include "app/shell/Text.h"
 #include "app/storage/UnitsUtils.h"
 
-void runOnScan(Viewer& viewer, const QString& title, const QString& detail, Viewer::ModelTypeToLoad result, ScanWork work) {
-    runWithHud(title,
+static void start(Viewer& viewer, const ProcessRun& run, ScanWork work, std::function<void()> refused) {
+    runWithHud(run.title,
                [scan = std::make_shared<Scan>(*viewer.currentScan()), work = std::move(work)](const Job& job) { return work(*scan, job); },
-               [viewer = QPointer(&viewer), result](const Result<SaveAnchorReturnInfo>& made) {
+               [viewer = QPointer(&viewer), result = run.result, newPlaces = run.newPlaces, refused = std::move(refused)]
+               (const Result<SaveAnchorReturnInfo>& made) {
+                   const bool asks = !made && refused && made.reason() == editsWouldGo;
                    if (!made && made.reason() == "Cancelled") Shell::get().showBanner("Cancelled. The scan is as it was.");
-                   else if (!made) Shell::get().alert("Alert", text(made.reason()));
+                   else if (!made && !asks) Shell::get().alert("Alert", text(made.reason()));
                    if (!viewer) return;
+                   if (made && newPlaces) viewer->forgetPlaces();
                    viewer->restoreStage();
+                   if (asks) return refused();
                    if (!made) return;
                    viewer->currentScan()->loadScanInfo();
                    viewer->loadScan(result);
@@ -20,7 +24,23 @@ void runOnScan(Viewer& viewer, const QString& title, const QString& detail, View
                                           {{.text = "Later", .role = Action::Cancel},
                                               {.text = "Texture", .run = [viewer] { if (viewer) viewer->performMeshAction("Texture"); }}});
                });
-    Shell::get().hud()->show(detail, 0);
+    Shell::get().hud()->aside = viewer.stageCleared();
+    Shell::get().hud()->show(run.detail, 0);
+}
+
+void runOnScan(Viewer& viewer, const QString& title, const QString& detail, Viewer::ModelTypeToLoad result, ScanWork work) {
+    start(viewer, {title, detail, result}, std::move(work), nullptr);
+}
+
+void runProcess(Viewer& viewer, const ProcessRun& run, Edits edits) {
+    auto ask = [=, &viewer] {
+        confirm({{true, "Process Again?", QString(editsWouldGo) + ".", "Yes", "No"}},
+                [=, &viewer] { runProcess(viewer, run, Edits::MayGo); });
+    };
+    if (edits == Edits::Stay && run.process->losesEdits(*viewer.currentScan())) return ask();
+    if (run.begins) run.begins();
+    auto work = [process = run.process, edits](Scan& scan, const Job& job) { return process->run(scan, job, edits); };
+    start(viewer, run, work, ask);
 }
 
 QString estimateText(double seconds) {

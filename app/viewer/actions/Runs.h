@@ -9,6 +9,17 @@ using ScanWork = std::function<Result<SaveAnchorReturnInfo>(Scan& scan, const Jo
 
 /// Works on a copy of the scan behind a progress panel, then shows the result from where the camera is.
 void runOnScan(Viewer& viewer, const QString& title, const QString& detail, Viewer::ModelTypeToLoad result, ScanWork work);
+
+/// How a process shows itself in the viewer.
+struct ProcessRun {
+    QString title, detail;
+    Viewer::ModelTypeToLoad result = Viewer::BestModel;
+    std::shared_ptr<const ScanProcess> process = {};
+    std::function<void()> begins = {};   ///< just before it does, with all questions answered
+    bool newPlaces = false;              ///< the model gets coordinates of its own
+};
+/// The same for a process. The user's changes to the model go only after a "Yes", also when another program made them meanwhile.
+void runProcess(Viewer& viewer, const ProcessRun& run, Edits edits = Edits::Stay);
 /// "Please Wait" for a short run.
 QString estimateText(double seconds);
 

@@ -24,8 +24,7 @@ static void chooseTextureMode(Viewer& viewer) {
     auto run = [&viewer](const char* event, const QString& detail, std::shared_ptr<const ScanProcess> process) {
         return [=, &viewer] {
             logEvent(event);
-            runOnScan(viewer, "Texturing...", detail, Viewer::TexturedModel,
-                [process](Scan& scan, const Job& job) { return process->run(scan, job, Edits::MayGo); });
+            runProcess(viewer, {"Texturing...", detail, Viewer::TexturedModel, process});
         };
     };
     auto full = std::make_shared<TextureScanProcess>();
@@ -47,10 +46,7 @@ static void textureTapped(Viewer& viewer) {
                          "Scan may be too large to texture.\nWould you like to 'simplify' the scan first?\n\n"
                          "(You can simplify from the '" + menu + "' menu; run more than once to decrease size)", "Texture Anyway", "Cancel",
                          Action{.text = "Simplify", .run = [&viewer] { simplifyMesh(viewer, SimplifyMethod::Automatic, 0.5f); }}};
-    const Question again{scan.hasTexturedModel() && (!info || info->editStatusTexturedModel != ScanInfo::EditStatus::NotEdited),
-        "Colorize Again?",
-                         "The mesh is already textured. Re-texturing will destroy any edits you made to the model.", "Yes", "No"};
-    confirm({large, again}, [&viewer] { chooseTextureMode(viewer); });
+    confirm({large}, [&viewer] { chooseTextureMode(viewer); });
 }
 
 extern const std::vector<ViewerAction> textureActions{

@@ -177,7 +177,8 @@ TEST_F(ShareTest, RefusalsAreNoSuccess) {
     ASSERT_FALSE(nonsense);
     EXPECT_EQ(nonsense.reason(), "Remote Upload error: The server's answer can't be read");
     struct { int status; const char *key, *said, *told; } const answers[] = {
-        {402, "detail", "You have reached your monthly\nupload limit\a", "Remote Upload error: The server refused with status 402: You have reached your monthly upload limit"},
+        {402, "detail", "You have reached your monthly\nupload limit\a",
+         "Remote Upload error: The server refused with status 402: You have reached your monthly upload limit"},
         {200, "error", "Not enough storage left", "You don't have enough storage"}};
     for (const auto& answer : answers) {
         server.rules({{"POST /p3din-upload", {{"status", answer.status}, {"body", {{answer.key, answer.said}}}}}});
@@ -226,8 +227,10 @@ TEST_F(ShareTest, ScanServerGetsTheWholeScan) {
     EXPECT_EQ(json::parse(server.bytes(requests.at(before))).at("id"), id);
     EXPECT_EQ(requests.size(), before + next + 1);
 
-    server.rules({{"PUT /storage/" + id + "/textured_output.jpg", {{"status", 204}}}, {"PUT /scans/api/scan", {{"status", 403}, {"times", 1}, {"body", {{"message", "No more scans"}}}}}});
-    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: The server refused with status 403: No more scans");
+    server.rules({{"PUT /storage/" + id + "/textured_output.jpg", {{"status", 204}}},
+                  {"PUT /scans/api/scan", {{"status", 403}, {"times", 1}, {"body", {{"message", "No more scans"}}}}}});
+    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(),
+              "Remote Upload error: The server refused with status 403: No more scans");
     EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: File Failed Upload");
 }
 

@@ -34,7 +34,7 @@ TEST_F(LevelFloorTest, SavesTheScanAsItStandsOnTheGrid) {
     const auto drawn = std::make_shared<view3d::Node>();
     drawn->addChild(std::make_shared<view3d::Node>());
     drawn->children()[0]->setPosition(firstVertex());
-    viewer->showOverlay("mark", {.node = drawn, .captured = true});
+    viewer->showOverlay("mark", {.node = drawn});
 
     // From the front the wheel tilts by a twentieth of a degree a step, and a drag as far as the finger goes around.
     click("segment-Front");

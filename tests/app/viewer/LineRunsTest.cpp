@@ -31,7 +31,6 @@ TEST_F(LineRunsTest, EachRunReplacesTheLinesOfTheOneBefore) {
     EXPECT_TRUE(opacity >= 0.5f && opacity <= 1);
     run("Line Detection - merge");
     EXPECT_LT(viewer->overlay("lines")->children().size(), all->children().size());
-    const auto& shown = viewer->sceneView.scene->root->children();
-    EXPECT_EQ(std::count(shown.begin(), shown.end(), all), 0);
-    EXPECT_EQ(std::count(shown.begin(), shown.end(), viewer->overlay("lines")), 1);
+    EXPECT_FALSE(all->parent());
+    EXPECT_TRUE(viewer->overlay("lines")->parent());
 }

@@ -1,5 +1,6 @@
 #include "tests/app/viewer/OpenedScan.h"
 
+#include "app/storage/EditedModel.h"
 #include "core/base/OutputFile.h"
 
 #include <QtTest>
@@ -36,16 +37,22 @@ TEST_F(ProcessingTest, EditsAndTexturesAreLostOnlyWithConsent) {
     waitForRun();
     EXPECT_TRUE(std::filesystem::exists(scan->url / "export_refined.obj"));
 
+    const std::string smooth = *readFile(scan->url / "export_refined.obj");
+    click("action-Process");
+    click("segment-Fast");
+    click("start");
+    waitForRun();
+    ASSERT_TRUE(scan->hasTexturedModel());
+    EXPECT_EQ(*readFile(scan->url / "export_refined.obj"), smooth);
+
+    scan->scanInfo->editStatusTexturedModel = ScanInfo::EditStatus::Edited;
     click("action-Process");
     click("segment-Fast");
     click("start");
     EXPECT_EQ(text("alert-title"), "Process Again?");
     click("alert-No");
     EXPECT_TRUE(has("start"));  // the sheet stays
-    click("start");
-    click("alert-Yes");
-    waitForRun();
-    ASSERT_TRUE(scan->hasTexturedModel());
+    click("later");
 
     viewer->performMeshAction("Simplify");
     settle();
@@ -56,6 +63,36 @@ TEST_F(ProcessingTest, EditsAndTexturesAreLostOnlyWithConsent) {
     waitForRun();
     EXPECT_FALSE(scan->hasTexturedModel());
     EXPECT_LT(scan->scanInfo->numFaces, 0.6 * double(faces));
+}
+
+TEST_F(ProcessingTest, AnEditOfAnotherProgramIsAskedForToo) {
+    click("action-Process");
+    click("segment-Fast");
+    click("start");
+    waitForRun();
+    const auto other = Scan::init(scan->url);
+    ASSERT_TRUE(EditedModel::open(*other)->cropped([](SimpleMesh& mesh) { mesh.deleteVertsBelowAxisPlane(1, 1, true); }).save(*other));
+    const std::string edited = *readFile(scan->url / "textured_output.obj");
+    for (const auto& [action, choice] : std::map<QString, QString>{{"Process", "start"}, {"Texture", "alert-Preview Mode"}}) {
+        viewer->performMeshAction(action);
+        settle();
+        if (has("segment-Fast")) click("segment-Fast");
+        click(choice);
+        waitForRun();
+        EXPECT_EQ(text("alert-title"), "Process Again?");
+        press(Qt::Key_Return);   // means neither
+        ASSERT_TRUE(Shell::get().dialog());
+        press(Qt::Key_Escape);
+        EXPECT_FALSE(Shell::get().hud());
+        EXPECT_EQ(*readFile(scan->url / "textured_output.obj"), edited);
+    }
+    viewer->performMeshAction("Texture");
+    settle();
+    click("alert-Preview Mode");
+    waitForRun();
+    click("alert-Yes");
+    waitForRun();
+    EXPECT_NE(*readFile(scan->url / "textured_output.obj"), edited);
 }
 
 TEST_F(ProcessingTest, AFailureIsToldAndTheModelStays) {

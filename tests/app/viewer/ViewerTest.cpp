@@ -127,6 +127,25 @@ TEST_F(ViewerTest, FingersOrbitPinchAndDoubleTapFocuses) {
     EXPECT_LT((viewer->sceneView.cameraController()->focalPoint() - corner).norm(), 0.05);
 }
 
+TEST_F(ViewerTest, NoDragTurnsTheRoomUpsideDownAndNoWindowCutsItOff) {
+    const auto up = [this] { return viewer->sceneView.pointOfView->transform()(1, 1); };
+    for (const int by : {100, 300, 300, -300, -300, -300, -300}) {
+        drag({600, 400}, {600, 400 + by});
+        EXPECT_GE(up(), 0) << by;
+    }
+    press(Qt::Key_Home);
+    settle();
+    const Eigen::Matrix4f before = viewer->sceneView.pointOfView->transform();
+    for (const QSize size : {QSize(820, 1180), QSize(390, 844), QSize(844, 390), QSize(1180, 820)}) {
+        resize(size);
+        const Eigen::Matrix4f turned = viewer->sceneView.pointOfView->transform();
+        viewer->resetView();
+        settle();
+        EXPECT_TRUE(turned.isApprox(viewer->sceneView.pointOfView->transform(), 0.15f)) << size.width();
+    }
+    EXPECT_TRUE(viewer->sceneView.pointOfView->transform().isApprox(before, 1e-3f));
+}
+
 TEST_F(ViewerTest, HandsMayRestBeforeADragAndAddAFinger) {
     animate();
     const auto eye = [this] { return Vector3f(viewer->sceneView.pointOfView->position()); };
@@ -180,9 +199,17 @@ TEST_F(ViewerTest, WhatIsDrawnOverTheModelFollowsAnEdit) {
     drawn->addChild(std::make_shared<view3d::Node>());
     const Vector3f corner(2, 0, 2);
     drawn->children()[0]->setPosition(corner);
-    viewer->showOverlay("mark", {.node = drawn, .modelOpacity = 0.4f, .captured = true});
-    viewer->showOverlay("walls", {.node = std::make_shared<view3d::Node>(), .modelOpacity = 0.2f, .endsWithModel = true});
+    viewer->showOverlay("mark", {.node = drawn, .modelOpacity = 0.4f});
+    viewer->showOverlay("walls", {.node = std::make_shared<view3d::Node>(), .modelOpacity = 0.2f});
     EXPECT_EQ(viewer->modelNode()->opacity(), 0.2f);
+    viewer->hideOverlay("walls");
+    viewer->measures().push_back({.start = {-0.39f, 0.8f, 0.3f}, .end = Vector3f(0.39f, 0.8f, 0.3f)});
+    const SceneMark measured = viewer->marks().at(0);
+    auto staysInSight = [&](const QString& length) {
+        const SceneMark now = viewer->marks().at(0);
+        EXPECT_EQ(now.text, length);
+        for (const QPointF& way : {now.from - measured.from, now.to - measured.to}) EXPECT_LT(std::hypot(way.x(), way.y()), 0.5);
+    };
 
     const Eigen::Affine3f edit = Eigen::Translation3f(3, 1, 0) * Eigen::AngleAxisf(1, Vector3f::UnitY()) * Eigen::Scaling(0.5f);
     SimpleMesh mesh;
@@ -195,12 +222,13 @@ TEST_F(ViewerTest, WhatIsDrawnOverTheModelFollowsAnEdit) {
     viewer->loadScan();
     settle();
     EXPECT_TRUE(drawn->children()[0]->worldPosition().isApprox(edit * corner, 1e-4f));
-    EXPECT_FALSE(viewer->overlay("walls"));
     EXPECT_EQ(viewer->modelNode()->opacity(), 0.4f);
+    staysInSight("39 cm");
 
     viewer->loadScan(MeshViewController::UntexturedModel);
     settle();
     EXPECT_TRUE(drawn->children()[0]->worldPosition().isApprox(corner, 1e-4f)) << "the captured mesh was never edited";
+    staysInSight("78 cm");
 }
 
 TEST_F(ViewerTest, SharedModelLiesInTheChosenFolder) {

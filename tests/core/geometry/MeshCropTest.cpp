@@ -66,7 +66,8 @@ float farthestOpenEdge(const SimpleMesh& mesh, Distance distance) {
     float farthest = 0;
     for (const auto& [edge, count] : edges) {
         if (count == 0) continue;
-        for (uint32_t vertex : {edge.first, edge.second}) farthest = std::max(farthest, std::abs(distance(Vector3f::Map(&mesh.mesh.positions[3 * vertex]))));
+        for (uint32_t vertex : {edge.first, edge.second})
+            farthest = std::max(farthest, std::abs(distance(Vector3f::Map(&mesh.mesh.positions[3 * vertex]))));
     }
     return farthest;
 }
@@ -150,8 +151,10 @@ TEST(MeshCrop, PlanesAndSpheresCutThroughFaces) {
                 const float side = part == &below ? 1 : -1;
                 EXPECT_LT(farthestOpenEdge(*part, distance), 1e-5f) << name << rings;
                 float beyond = 0;
-                for (size_t i = 0; i < part->mesh.indices.size(); ++i)
-                    beyond = std::max({beyond, side * distance(point(*part, i)), side * distance((point(*part, i) + point(*part, i % 3 == 2 ? i - 2 : i + 1)) / 2)});
+                for (size_t i = 0; i < part->mesh.indices.size(); ++i) {
+                    const Vector3f here = point(*part, i), next = point(*part, i % 3 == 2 ? i - 2 : i + 1);
+                    beyond = std::max({beyond, side * distance(here), side * distance((here + next) / 2)});
+                }
                 EXPECT_LT(beyond, 1e-3f) << name << rings;
             }
         };
