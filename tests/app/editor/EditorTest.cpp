@@ -96,6 +96,7 @@ TEST_F(EditorTest, EnterKeepsWhatWasChanged) {
     click("back");
     press(Qt::Key_Return);
     waitFor([&] { return !isOpen() && !Shell::get().hud(); });
+    settle();
     EXPECT_NE(saved(), before);
 }
 
