@@ -46,7 +46,7 @@ VirtualObjectsViewController::~VirtualObjectsViewController() {
 }
 
 Timer VirtualObjectsViewController::later(double seconds, std::function<void()> work) {
-    return MainQueue::shared().after(seconds, [screen = QPointer(this), work = std::move(work)] { if (screen) work(); });
+    return MainQueue::shared().after(seconds, QPointer(this), std::move(work));
 }
 
 // --- on screen and off ---

@@ -40,7 +40,7 @@ CaptureScreen::~CaptureScreen() {
 }
 
 void CaptureScreen::later(double seconds, std::function<void()> work) {
-    MainQueue::shared().after(seconds, [screen = QPointer(this), work = std::move(work)] { if (screen) work(); });
+    MainQueue::shared().after(seconds, QPointer(this), std::move(work));
 }
 
 // --- on screen and off ---
@@ -210,7 +210,7 @@ void CaptureScreen::hideProgress() { Shell::get().hideHud(); }
 void CaptureScreen::showBanner(const std::string& title, const std::string& message, double seconds, bool good) {
     banner_ = {{"title", text(title)}, {"text", text(message)}, {"good", good}};
     bannerEnds_.cancel();
-    bannerEnds_ = MainQueue::shared().after(seconds, [screen = QPointer(this)] { if (screen) screen->hideBanner(); });
+    bannerEnds_ = MainQueue::shared().after(seconds, QPointer(this), [this] { hideBanner(); });
     Q_EMIT changed();
 }
 

@@ -15,7 +15,7 @@
 namespace fs = std::filesystem;
 
 namespace {
-const Failure cancelled{"Cancelled"};
+const Failure cancelled = Failure::cancelled();
 
 /// What an export's files are called without their ending, or the archive that holds them.
 std::string baseName(const Scan& scan, const ExportFormat& format, const ExportOptions& options, bool archive) {

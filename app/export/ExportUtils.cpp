@@ -63,7 +63,7 @@ Result<void> copyObj(const fs::path& from, const fs::path& to, const std::string
         copied = at;
     }
     copyUntil(text.size());
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     return file.commit();
 }
 
@@ -101,7 +101,7 @@ Result<ExportedFiles> prepareModelForExport(const Scan& scan, const ExportOption
     if (!mesh) return Failure{noModel};
     auto document = GLTFModel::initWithURL(*mesh, isTextured(scan, options));
     if (!document) return document.failure();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     return outcome(document->save(output), {output});
 }
 Result<ExportedFiles> exportGLB(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {

@@ -1,6 +1,5 @@
 #include "app/library/Interrupted.h"
 
-#include "app/library/ScansViewController.h"
 #include "app/recording/Recording.h"
 #include "app/shell/Background.h"
 #include "app/storage/JournalState.h"
@@ -12,12 +11,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-void reloadLibrary() {
-    for (QObject* layer : Shell::get().layers())
-        for (QObject* screen : static_cast<Layer*>(layer)->screens())
-            if (auto* library = qobject_cast<ScansViewController*>(screen)) library->reloadScans();
-}
-
 QString timeOf(const fs::path& folder) {
     const auto scan = Scan::init(folder);
     const auto created = scan ? scan->creationDate : std::chrono::system_clock::now();
@@ -35,7 +28,7 @@ void finishNext(std::vector<fs::path> folders, const Job& job) {
                  [=, time = timeOf(folder)](const Result<capture::SavedRecording>& finished) {
         if (finished && finished->scan) Shell::get().showBanner("The interrupted recording of " + time + " is saved" + sentence(finished->notice));
         if (!finished && !job.cancelled()) Shell::get().showBanner("The interrupted recording of " + time + " isn't saved yet: " + QString::fromStdString(finished.reason()));
-        reloadLibrary();
+        Q_EMIT Shell::get().scansChanged();
         finishNext(folders, job);
     });
 }
@@ -52,16 +45,16 @@ void openScan(const std::shared_ptr<Scan>& scan) {
     runWithHud("Saving the recording", [folder = scan->url](const Job& job) -> Result<std::shared_ptr<Scan>> {
         // It may be finished in the background already.
         while (journalState(folder) == JournalState::InUse && !job.cancelled()) QThread::msleep(50);
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         if (journalState(folder) == JournalState::None) return Scan::init(folder);
         auto finished = capture::finishRecording(folder, job);
         if (!finished) return finished.failure();
         return finished->scan;
     }, [](const Result<std::shared_ptr<Scan>>& finished) {
-        reloadLibrary();
+        Q_EMIT Shell::get().scansChanged();
         if (finished && *finished) return Shell::get().push(new MeshViewController(*finished));
         if (finished) Shell::get().showBanner("The recording was empty");
-        else if (finished.reason() != "Cancelled") Shell::get().alert("Alert", QString::fromStdString(finished.reason()));
+        else if (!finished.cancelled()) Shell::get().alert("Alert", QString::fromStdString(finished.reason()));
     });
 }
 

@@ -96,7 +96,7 @@ void ProjectsViewController::duplicate(const QString& id) {
     const auto project = this->project(id);
     if (!project) return;
     runWithHud("Duplicating", [project](const Job& job) { return project->duplicate(job); }, [this](const Result<fs::path>& copy) {
-        if (!copy && copy.reason() != "Cancelled") Shell::get().alert("Alert", "Error duplicating project\n" + text(copy.reason()));
+        if (!copy && !copy.cancelled()) Shell::get().alert("Alert", "Error duplicating project\n" + text(copy.reason()));
         reload();
     });
 }

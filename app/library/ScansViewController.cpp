@@ -39,6 +39,10 @@ const LibraryScreen::Kind ScansViewController::kind{
     },
 };
 
+ScansViewController::ScansViewController() : LibraryScreen(kind) {
+    connect(&Shell::get(), &Shell::scansChanged, this, &ScansViewController::reload);
+}
+
 LibraryScreen::Loaded ScansViewController::load() {
     auto all = Scan::loadAllScans();
     std::vector<Entry> entries(all.size());

@@ -11,7 +11,7 @@ class ScansViewController : public LibraryScreen {
 public:
     using ScanPtr = std::shared_ptr<Scan>;
 
-    ScansViewController() : LibraryScreen(kind) {}
+    ScansViewController();
     void reloadScans() { reload(); }
 
     void mapTapped() override { showScansMap(); }

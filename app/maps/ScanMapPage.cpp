@@ -115,7 +115,7 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
     const Scan& scan = snapshot->scan();
     const Eigen::Matrix4f capturedFromModel = scan.shownFromCaptured().inverse();
     const auto files = exportTo(scan, exportFormat(ExportType::GLB), options, work.path(), job.part(0, 0.8f));
-    if (!files) return Failure{files.reason() == "Cancelled" ? files.reason() : "Could not export model: " + files.reason()};
+    if (!files) return Failure{files.cancelled() ? files.reason() : "Could not export model: " + files.reason()};
     const auto model = MappedFile::open(files->at(0));
     if (!model) return model.failure();
 
@@ -149,7 +149,7 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
         if (value == std::end(values)) file.write(text.substr(at, 2)), at += 2;
         else file.write(value->second), at += value->first.size();
     }
-    if (!job.report(0.95f)) return Failure{"Cancelled"};
+    if (!job.report(0.95f)) return Failure::cancelled();
     return file.commit();
 } catch (const std::exception& error) {
     return Failure{error.what()};

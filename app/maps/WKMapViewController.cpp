@@ -13,7 +13,7 @@ void WKMapViewController::appear() {
     };
     work("", [scan = *scan_, job = job_]() -> Found {
              Result<ScanOnEarth> place = ScanOnEarth::find(scan);
-             if (!place || job.cancelled()) return {std::move(place), Failure{"Cancelled"}};
+             if (!place || job.cancelled()) return {std::move(place), Failure::cancelled()};
              Result<GroundPicture> ground = GroundPicture::draw(scan, *place);
              return {std::move(place), std::move(ground)};
          },
@@ -42,7 +42,7 @@ void WKMapViewController::openInBrowserTapped() {
                    return page;
                },
                [](const Result<std::filesystem::path>& page) {
-                   if (!page && page.reason() != "Cancelled") Shell::get().alert("Alert", QString::fromStdString(page.reason()));
+                   if (!page && !page.cancelled()) Shell::get().alert("Alert", QString::fromStdString(page.reason()));
                    if (page) net::openPageInBrowser(*page, [page = *page](const Result<void>& opened) {
                        if (!opened) Shell::get().alert("Alert", QString::fromStdString(opened.reason() + ".\nThe page is \"" + page.string() + "\""));
                    });

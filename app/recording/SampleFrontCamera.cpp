@@ -85,7 +85,7 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
     }
     if (video && reason.empty() && !job.cancelled()) check(video->finish());
     video.reset();   // with what it wrote aside
-    if (job.cancelled()) check(Failure{"Cancelled"});
+    if (job.cancelled()) check(Failure::cancelled());
 
     if (const auto scan = Scan::init(folder); scan && reason.empty()) {
         ScanInfo info;

@@ -202,7 +202,7 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
             reason = "Can't open the scan \"" + folder.string() + "\"";
         }
     }
-    if (job.cancelled() && reason.empty()) reason = "Cancelled";
+    if (job.cancelled() && reason.empty()) reason = Failure::cancelled().reason;
     if (reason.empty()) {
         job.report(1);
         return {};

@@ -84,7 +84,7 @@ Result<void> inOrder(size_t count, const Job& job, Read read, Use use) {
         std::vector<decltype(read(size_t()))> images(end - begin);
         parallelFor(images.size(), [&](size_t i) { images[i] = read(begin + i); });
         for (auto& image : images) if (image) used += 1, use(image);
-        if (!job.report(float(end) / float(count))) return Failure{"Cancelled"};
+        if (!job.report(float(end) / float(count))) return Failure::cancelled();
     }
     if (count && !used) return Failure{"none of its depth images can be read"};
     return {};
@@ -161,7 +161,7 @@ Result<SavedRecording> finishRecording(const fs::path& folder, const Job& job) t
         recording.points = std::make_shared<PointRing>();
         recording.points->add(content->points);
     }
-    if (!made) return Failure{made.reason() == "Cancelled" ? made.reason() : "The recording in \"" + folder.string() + "\" can't be finished: " + made.reason()};
+    if (!made) return Failure{made.cancelled() ? made.reason() : "The recording in \"" + folder.string() + "\" can't be finished: " + made.reason()};
     auto saved = saveRecording(recording);
     undo.needed = !saved || !saved->scan;
     if (saved && saved->scan && content->earlierIsGone) saved->notice = "The new part is saved by itself: the earlier scan is gone";

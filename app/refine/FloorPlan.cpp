@@ -45,7 +45,7 @@ Result<FloorPlanFrame> makeInputs(const Scan& scan, const fs::path& archive, con
     step("Imaging");
     const auto frame = CreateFloorPlanImages(cloud, density, normal);
     if (!frame) return frame.failure();
-    if (!job.report(1)) return Failure{"Cancelled"};
+    if (!job.report(1)) return Failure::cancelled();
     if (auto packed = writeZipArchive({density, normal}, archive); !packed) return Failure{"Zip failed: " + packed.reason()};
     if (auto kept = run->finish({cloudName, densityName, normalName}); !kept) return kept.failure();
     return frame;
@@ -96,7 +96,7 @@ Result<FloorPlanFrame> drawFloorPlan(const Scan& scan, const fs::path& folder, c
 
 Result<FloorPlan> findFloorPlan(const Scan& scan, const FloorPlanService& service, const Job& job, const Step& step) {
     auto plan = find(scan, service, job, step ? step : Step([](const char*) {}));
-    return job.cancelled() ? Failure{"Cancelled"} : plan;
+    return job.cancelled() ? Failure::cancelled() : plan;
 }
 
 std::optional<FloorPlan> readFloorPlan(const std::string& answer, const FloorPlanFrame& frame) {

@@ -40,7 +40,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     auto report = method == PoseMethod::Depth ? RefinePosesWithPoseGraph(scan.url, output, sensorOffset, job)
                                               : run_bundle_adjustment(scan.url, output, {.sensorOffset = sensorOffset, .pictures = pictures}, job);
     if (!report) return report;
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
 
     auto finished = run->finish(scan, {folderName}, outdated, [&](ScanInfo& record) {
         if (!shown) return;

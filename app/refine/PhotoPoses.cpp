@@ -46,7 +46,7 @@ Result<PhotoPoses> findPhotoPoses(const Scan& scan, const Job& job) {
     if (bundle2ply(scene / posesName, scene / "sfm_points.ply") != 0) return Failure{"The points can't be written"};
 
     PhotoPoses poses{*report, judged(scan, scene / posesName, job.part(0.97f, 1)), true};
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     std::vector<std::string> outdated;
     if (!poses.fit || poses.fit->isBetter()) {
         if (poses.fit && hasOptimizedPoses(scan)) outdated.push_back("optimized_poses");

@@ -15,7 +15,7 @@
 namespace fs = std::filesystem;
 
 namespace {
-const Failure notFound{"No right foot found"}, cancelled{"Cancelled"};
+const Failure notFound{"No right foot found"}, cancelled = Failure::cancelled();
 
 struct Template {
     std::vector<Keypoint3d> keypoints;

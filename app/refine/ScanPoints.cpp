@@ -46,7 +46,7 @@ Result<void> runProcess(std::vector<std::string> words, const fs::path& said, do
         if (!job.report(float(0.95 * (1 - std::exp(-1.5 * part))))) {
             kill(process, SIGKILL);
             waitpid(process, &status, 0);
-            return Failure{"Cancelled"};
+            return Failure::cancelled();
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }

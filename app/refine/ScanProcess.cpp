@@ -49,7 +49,7 @@ template <class Stage>
 Result<SaveAnchorReturnInfo> step(const char* name, const Job& job, Stage stage) {
     const auto start = std::chrono::steady_clock::now();
     const SaveAnchorReturnInfo info = stage();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (info.success < 1) return Failure{job.reason().empty() ? std::string(name) + " failed" : job.reason()};
     logFormat("[ScanProcess] %s: %llu faces, %.1f s", name, static_cast<unsigned long long>(info.numFaces),
               std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
@@ -167,7 +167,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
     }
     auto info = make(scan, run->folder(), job);
     if (!info) return info;
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
 
     const bool refined = present(run->folder() / "export_refined.obj"), textured = present(run->folder() / "textured_output.obj");
     if (!refined && !textured) return Failure{"Processing made no model"};

@@ -37,7 +37,7 @@ Result<void> process(Scan& scan, const Job& job) {
     const auto preset = ScanProcessing::preset(ProcessScanPresetType::MediumQuality, ScanSize::of(scan));
     const auto processed = preset->run(scan, job);
     if (processed) return {};
-    return Failure{processed.reason() == "Cancelled" ? processed.reason() : "There was an error converting that scan sorry\n" + processed.reason()};
+    return Failure{processed.cancelled() ? processed.reason() : "There was an error converting that scan sorry\n" + processed.reason()};
 }
 
 /// A new alignment scan gets its cloud and then its place, unless a newer one has that already.
@@ -252,13 +252,13 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
     SceneTask task{"Running ICP", [=, first = placed(item), second = placed(target)](const Job& job) mutable -> Result<void> {
         auto read = first.read("1", job.part(0, 0.2f));
         if (read) read = second.read("2", job.part(0.2f, 0.4f));
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         if (!read) return read;
         outcome->swapped = smallerMoves && first.cloud->numPoints() >= second.cloud->numPoints();
         PlacedCloud &source = outcome->swapped ? second : first, &onto = outcome->swapped ? first : second;
         const Matrix4f sceneFromTarget = onto.item.sceneFromFile();
         const ICPResult found = alignSourceCloud(*source.cloud, *onto.cloud, sceneFromTarget.inverse() * source.item.sceneFromFile(), job.part(0.4f, 1));
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         logFormat("ICP done with fitness: %5.2f ", double(found.fitness));
         char fitness[60];
         std::snprintf(fitness, sizeof fitness, "\nFitness: %5.2f ", double(found.fitness));

@@ -99,7 +99,7 @@ void SceneViewController::run(SceneTask task, std::function<void()> done) {
         Q_EMIT tasksChanged();
         if (result && task.finish) task.finish();
         if (result && done) done();
-        if (!result && result.reason() != "Cancelled") Shell::get().alert("Alert", text(result.reason()));
+        if (!result && !result.cancelled()) Shell::get().alert("Alert", text(result.reason()));
         workEnds();
     });
 }

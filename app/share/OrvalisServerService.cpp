@@ -110,7 +110,7 @@ private:
     }
 
     Result<void> sendImage(const fs::path& image, const std::string& name, size_t number, size_t count, const std::function<void(const std::string&)>& told) {
-        if (job_.cancelled()) return Failure{"Cancelled"};
+        if (job_.cancelled()) return Failure::cancelled();
         if (told) told("image:" + std::to_string(number) + "/" + std::to_string(count));
         auto sent = askServer({.method = "POST", .address = api_ + "/" + id_ + "/image", .form = {{.name = "file", .file = image, .fileName = name, .type = "image/jpeg"}}}, job_.part(1, 1));
         return sent ? Result<void>() : described(sent.reason());
@@ -155,7 +155,7 @@ Result<std::string> OrvalisServerService::uploadScan(Scan& scan, Options options
         scan.scanInfo->uuid = original;
         if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();
     }
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (!sent) return sent.failure();
     return shareAddress(scan);
 }

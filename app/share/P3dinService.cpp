@@ -105,7 +105,7 @@ Result<std::string> P3dinService::uploadModel(const Scan& scan, const Job& job) 
     auto answer = ask({.method = "POST", .address = AppSettings::p3dinUploadAddress.get(),
                        .headers = {"Authorization: Bearer " + access, "Accept: application/json"}, .form = std::move(parts), .silence = 240}, job, &status);
     if (status == 401) secrets::remove(tokenKey);
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     const std::string shortId = answer ? textAt(*answer, "/result/viewer_model/shortid") : "";
     const std::string said = answer ? saidBy(*answer) : answer.reason();
     if (said.find("storage") != std::string::npos) return Failure{"You don't have enough storage"};

@@ -77,6 +77,6 @@ void exportAndShare(const std::shared_ptr<Scan>& scan, ExportType type, const Ex
         return exportTo(*scan, exportFormat(type), options, folder, job);
     }, [=](const Result<ExportedFiles>& files) {
         if (files) showSaved(*files, title, words);
-        else if (files.reason() != "Cancelled") Shell::get().alert("Alert", trouble + ": " + text(files.reason()));
+        else if (!files.cancelled()) Shell::get().alert("Alert", trouble + ": " + text(files.reason()));
     });
 }

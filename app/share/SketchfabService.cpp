@@ -75,7 +75,7 @@ Result<std::string> SketchfabService::uploadModel(const fs::path& archive, const
                                 {.name = "modelFile", .file = archive, .fileName = "model.zip", .type = "application/zip"}},
                        .silence = 240}, job, &status);
     if (status == 401) logout();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (!answer) return Failure{"Remote Upload error: " + answer.reason()};
     const std::string uid = textAt(*answer, "/uid");
     if (uid.empty() || textAt(*answer, "/uri").empty()) return Failure{"Remote Upload error"};

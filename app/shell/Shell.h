@@ -249,6 +249,7 @@ Q_SIGNALS:
     void hudChanged();
     void bannerChanged();
     void styleChanged();
+    void scansChanged();     ///< on disk, by work that no screen waits for
     void settingsChanged();  ///< by the user; what shows lengths or depends on other settings follows
 
 private:

@@ -14,7 +14,6 @@
 #include <QQuickItem>
 #include <QQuickStyle>
 #include <QThread>
-#include <QThreadPool>
 
 #include <cmath>
 #include <string>
@@ -100,7 +99,7 @@ Window::Window(int& count, char** arguments) : application_(prepare(count), argu
 Window::~Window() {
     delete window_;
     window_ = nullptr;
-    QThreadPool::globalInstance()->waitForDone();
+    waitForBackground();
     view3d::Renderer::shared().end();
 }
 

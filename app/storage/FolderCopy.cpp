@@ -66,7 +66,7 @@ Result<fs::path> duplicateFolder(const fs::path& from, const std::function<void(
         snapshot(now);
         copyFolder(now, copy, false, job);
         for (; number <= 1000; number = nextFree(number + 1)) {
-            if (job.cancelled()) return Failure{"Cancelled"};
+            if (job.cancelled()) return Failure::cancelled();
             if (auto titled = retitle(copy, number); !titled) return titled.failure();
             int error = renameToFree(copy, candidate(number));
             if (!error) return candidate(number);

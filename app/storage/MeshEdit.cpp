@@ -15,7 +15,7 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
     const SaveAnchorReturnInfo info = work(*input, run->folder() / "export_refined.obj", job);
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};
     // A textured model without its picture would be shown still.
     auto finished = run->finish(scan, {"export_refined.obj"}, texturedModelFiles(), [&](ScanInfo& record) {

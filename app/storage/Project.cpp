@@ -431,14 +431,14 @@ Result<void> Project::importReferenceScan(const fs::path& file, const Job& job) 
     SimpleCloud cloud;
     if (auto read = cloud.loadCloud(file, true); !read) return problem(read.reason());
     if (!cloud.numPoints()) return problem("\"" + file.filename().string() + "\" holds no points");
-    if (!job.report(0.7f)) return Failure{"Cancelled"};
+    if (!job.report(0.7f)) return Failure::cancelled();
     fs::create_directory(made);
     if (auto written = cloud.save(made / "points.ply"); !written) return problem(written.reason());
     auto scan = Scan::create({}, made);
     if (!scan) return problem("its folder can't be made");
     scan->scanInfo->title = whitespaceToUnderscores(sanitizedFileName(file.filename().string()));
     if (auto saved = scan->saveScanInfo(); !saved) return problem(saved.reason());
-    if (!job.report(0.95f)) return Failure{"Cancelled"};
+    if (!job.report(0.95f)) return Failure::cancelled();
 
     const ScanReference reference{referenceName, Location::projectRelative, Type::referenceScan, url};
     const ProjectInfo before = projectInfo;

@@ -51,7 +51,7 @@ Result<fs::path> cloudForAligning(const Scan& scan, const Job& job) try {
         points.transform(snapshot->shownFromCaptured().inverse());
         if (auto written = points.save(made); !written) return written.failure();
     }
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     fs::last_write_time(made, mark);
     fs::rename(made, cloud);
     return cloud;

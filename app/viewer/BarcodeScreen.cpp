@@ -84,7 +84,7 @@ void BarcodeScreen::found(const std::string& code) {
     code_ = text(code), detail_ = *kept;
     follow();   // the picture stands still
     Q_EMIT changed();
-    MainQueue::shared().after(detail_.isEmpty() ? shownFor : readFor, [screen = QPointer(this)] { if (screen && screen->onScreen_) screen->close(); });
+    MainQueue::shared().after(detail_.isEmpty() ? shownFor : readFor, QPointer(this), [this] { if (onScreen_) close(); });
 }
 
 void BarcodeScreen::close() { Shell::get().dismiss(layer()); }

@@ -179,7 +179,7 @@ void MeshViewController::pictureShown(bool settled) {
     const auto& info = currentScan_->scanInfo;
     const bool lowRes = info && info->captureMode == ScanMode::LowRes, highRes = info && info->captureMode == ScanMode::HighRes;
     if (std::exchange(isFirstOpenForScan_, false) && (highRes || (lowRes && !AppSettings::alwaysAutoProcessLowresScan.get())))
-        MainQueue::shared().after(0.45, [viewer = QPointer(this)] { if (viewer && Shell::get().top() == viewer && !Shell::get().hud()) processTapped(*viewer, true); });
+        MainQueue::shared().after(0.45, QPointer(this), [this] { if (Shell::get().top() == this && !Shell::get().hud()) processTapped(*this, true); });
     Q_EMIT changed();
 }
 

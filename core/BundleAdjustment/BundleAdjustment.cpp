@@ -34,7 +34,7 @@ Result<Poses> bundle_adjustment(const std::vector<FrameData>& frames, const Bund
     forEachPhotograph(frames, [&](size_t i, Pixels8& photograph) {
         keypoints[i] = detect_keypoints(int(i), frames[i], photograph, options.sensorOffset, options.pictures);
     }, job.part(0, 0.6f));
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     std::vector<uint8_t> usable(frames.size());
     for (size_t i = 0; i < frames.size(); ++i) {
         usable[i] = keypoints[i].keypoints.size() >= fewestKeypoints;
@@ -54,7 +54,7 @@ Result<Poses> bundle_adjustment(const std::vector<FrameData>& frames, const Bund
         if (!options.pictures.empty() && !found[i].empty()) drawMatches(pairs[i], frames, keypoints, found[i], options.pictures);
         matching.report(float(++done) / float(pairs.size()));
     });
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     std::vector<KeypointMatch> matches;
     for (size_t i = 0; i < pairs.size(); ++i) {
         matches.insert(matches.end(), found[i].begin(), found[i].end());
@@ -66,7 +66,7 @@ Result<Poses> bundle_adjustment(const std::vector<FrameData>& frames, const Bund
 
     Poses refined;
     const BAReturnInfo info = optimize_poses(frames, matches, keypoints, refined, job);
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (!info.success) {
         char text[160];
         std::snprintf(text, sizeof text, "Bundle Adjustment might have not worked so well:  Initial: %.3f  Final %.3f ", info.initial_cost, info.final_cost);
@@ -85,7 +85,7 @@ Result<PoseReport> run_bundle_adjustment(const std::string& scanFolder, const st
         if (adjusted) run->offer(*adjusted, found);
         else logLine("[BA] " + adjusted.reason());
         run->settle(job.part(0.8f, 0.98f));
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         auto report = run->finish(outputFolder);
         job.report(1);
         return report;

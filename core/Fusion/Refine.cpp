@@ -57,7 +57,7 @@ SaveAnchorReturnInfo refine(const std::string& framesFolder, const std::string& 
     const auto fused = now();
     if (!mesh.numFaces() || !finishRefinedMesh(mesh, args, way.finish, job.part(0.85f, 0.97f))) return failed("The scan could not be refined");
     const auto finished = now();
-    if (!job.report(0.97f)) return failed("Cancelled");
+    if (!job.report(0.97f)) return failed(Failure::cancelled().reason);
     const std::string head = "# OBJ Exported by " + std::string(productAddress) + " \n";
     if (auto written = writeObj(std::filesystem::path(outPath) / "export_refined.obj", mesh, {head}); !written) return failed(written.reason());
     SaveAnchorReturnInfo info;

@@ -31,7 +31,7 @@ float limitedFraction(float fraction, uint64_t vertices, bool isPhone) {
 
 bool finishRefinedMesh(SimpleObjMesh& mesh, const RefineMeshArgs& args, const FinishOptions& options, const Job& job) {
     const uint64_t faces = mesh.numFaces(), vertices = mesh.numVertices();
-    auto stopped = [&](const char* reason) { return job.fail(reason), false; };
+    auto stopped = [&](const std::string& reason) { return job.fail(reason), false; };
     if (vertices > (args.is_phone ? 55'000'000 : 65'000'000)) return stopped("The refined mesh is too large; choose a larger voxel size");
     weld(mesh);
     if (options.smoothingIterations >= 1 && faces < (args.is_phone ? 12'000'000 : 18'000'000)) {
@@ -40,14 +40,14 @@ bool finishRefinedMesh(SimpleObjMesh& mesh, const RefineMeshArgs& args, const Fi
     } else if (options.smoothingIterations >= 1) {
         logLine(" = Smoothing: Could not run due to mesh size ");
     }
-    if (job.cancelled()) return stopped("Cancelled");
+    if (job.cancelled()) return stopped(Failure::cancelled().reason);
 
     float fraction = args.auto_set_simplification ? automaticFraction(faces, options.images) : args.simplification_fraction;
     fraction = limitedFraction(fraction, vertices, args.is_phone);
     if (const size_t target = size_t(double(fraction) * double(mesh.numFaces())); fraction < 0.99f && target > 3) {
         logFormat(" Simplifying... with fraction: %.2f ", double(fraction));
         (options.mediumQuality ? collapseEdges : simplifyFast)(mesh, target, job.part(0.4f, 1));
-        if (job.cancelled()) return stopped("Cancelled");
+        if (job.cancelled()) return stopped(Failure::cancelled().reason);
     }
     roundPositions(mesh);
     removeFlatFaces(mesh);

@@ -159,7 +159,7 @@ Result<std::string> findBarcode(const std::vector<fs::path>& photographs, const 
             else ++damaged;
             job.report(float(++done) / float(photographs.size()));
         });
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         if (damaged == photographs.size()) return Failure{"None of the scan's photographs can be read"};
         for (const Looks& seen : codes) for (const auto& code : seen) votes.add(code);
         if (votes.most() > 1) return votes.best;

@@ -1,5 +1,7 @@
 #include "core/base/Job.h"
 
+#include "core/base/Result.h"
+
 #include <algorithm>
 #include <atomic>
 #include <mutex>
@@ -59,7 +61,7 @@ void Job::fail(std::string reason) const {
 
 std::string Job::reason() const {
     std::lock_guard lock(reason_->mutex);
-    return reason_->text.empty() && cancelled() ? "Cancelled" : reason_->text;
+    return reason_->text.empty() && cancelled() ? Failure::cancelled().reason : reason_->text;
 }
 
 Job Job::part(float from, float to) const {

@@ -8,6 +8,9 @@
 /// Why something didn't work, in a sentence for the user.
 struct Failure {
     std::string reason;
+
+    /// What a run ends with that the user stopped.
+    static Failure cancelled() { return {"Cancelled"}; }
 };
 
 /// A value, or the reason why there is none.
@@ -28,6 +31,8 @@ public:
     T* operator->() { return &value(); }
     const std::string& reason() const { assert(!*this); return std::get<1>(held_).reason; }
     Failure failure() const { return {reason()}; }
+    /// Whether it only failed because the user stopped it.
+    bool cancelled() const { return !*this && reason() == Failure::cancelled().reason; }
 
 private:
     std::variant<T, Failure> held_;
@@ -43,6 +48,8 @@ public:
     explicit operator bool() const { return !failed_; }
     const std::string& reason() const { assert(failed_); return reason_; }
     Failure failure() const { return {reason()}; }
+    /// Whether it only failed because the user stopped it.
+    bool cancelled() const { return !*this && reason() == Failure::cancelled().reason; }
 
 private:
     std::string reason_;

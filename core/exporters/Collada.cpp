@@ -27,7 +27,7 @@ Result<void> convertObjToDAE_textured(const std::filesystem::path& obj, const st
                                       std::string text, const Job& job) {
     auto mesh = readTexturedModel(obj);
     if (!mesh) return mesh.failure();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     const std::string vertices = std::to_string(mesh->numVertices());
     const bool filled = fill(text, "__texture_name__", texture) && fill(text, "__positions_count__", std::to_string(mesh->positions.size())) &&
                         fill(text, "__vertex_count__", vertices) && fill(text, "__coord_count__", std::to_string(mesh->texcoords.size())) &&

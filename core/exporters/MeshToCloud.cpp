@@ -65,7 +65,7 @@ public:
                 fill(begin + i, cloud.data() + starts[i], cloud.data() + (i + 1 < starts.size() ? starts[i + 1] : size));
             }, 1024);
             begin = end;
-            if (!job.report(float(begin) / float(counts.size()))) return Failure{"Cancelled"};
+            if (!job.report(float(begin) / float(counts.size()))) return Failure::cancelled();
             if (size > thinAt && begin < counts.size()) {
                 cloud = thinned(cloud, voxelSize_);
                 thinAt = std::max(batch, 2 * cloud.size());
@@ -198,10 +198,10 @@ Result<void> convert_mesh_to_cloud(const fs::path& obj, const fs::path& texture,
         if (!read) return read.failure();
         image = std::move(*read);
     }
-    if (!job.report(0.3f)) return Failure{"Cancelled"};
+    if (!job.report(0.3f)) return Failure::cancelled();
     auto cloud = Sampler(mesh, image, voxelSize).sample(job.part(0.3f, 0.7f));
     if (!cloud) return cloud.failure();
     logFormat(" >> Filtered cloud has %zu points ", cloud->size());
-    if (!job.report(0.7f)) return Failure{"Cancelled"};
+    if (!job.report(0.7f)) return Failure::cancelled();
     return saveCloud(*cloud, output, options, obj.parent_path());
 }

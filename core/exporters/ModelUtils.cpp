@@ -113,7 +113,7 @@ Result<void> inFolderOfItsOwn(const fs::path& neighbour, Work work) {
 Result<void> ModelUtils::exportTexturedUSDC(const fs::path& obj, const std::string& texture, const fs::path& usdc, const Job& job) {
     const fs::path usda = usdc.parent_path() / (usdc.stem().string() + ".usda");
     auto written = convertObjToUSDA(obj, usda, texture, header, footer);
-    if (written && job.cancelled()) written = Failure{"Cancelled"};
+    if (written && job.cancelled()) written = Failure::cancelled();
     if (written) written = convertUSDA(usda, usdc);
     std::error_code ignored;
     fs::remove(usda, ignored);
@@ -123,7 +123,7 @@ Result<void> ModelUtils::exportTexturedUSDC(const fs::path& obj, const std::stri
 Result<void> ModelUtils::exportUntexturedUSDC(const fs::path& obj, const fs::path& usdc, const Job& job) {
     auto model = readModel(obj);
     if (!model) return model.failure();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     usd::Prim scan{"Xform", "scan", "component", {{"name", "scan"}}};
     scan.children.push_back(geometryOf(model->mesh));
     return usd::writeBinary({{{"creator", "Orvalis"}, {"url", std::string(productAddress)}}, "scan", "Y", 1, {std::move(scan)}}, usdc);
@@ -133,7 +133,7 @@ Result<void> ModelUtils::exportTexturedUSDZ(const fs::path& obj, const fs::path&
     return inFolderOfItsOwn(usdz, [&](const fs::path& folder) -> Result<void> {
         const fs::path usdc = folder / (obj.stem().string() + ".usdc");
         auto written = exportTexturedUSDC(obj, texture.filename(), usdc, job);
-        if (written && job.cancelled()) return Failure{"Cancelled"};
+        if (written && job.cancelled()) return Failure::cancelled();
         return written ? PackUSDZ({usdc, texture}, usdz) : written;
     });
 }

@@ -69,7 +69,7 @@ Result<size_t> export_project_ply(const std::string& framesFolder, const std::st
             cloud = thinned(cloud, thinningVoxel);
             thinAt = std::max<size_t>(2'000'000, 2 * cloud.size());
         }
-        if (!job.report(0.9f * float(begin + parts.size()) / float(frames.size()))) return Failure{"Cancelled"};
+        if (!job.report(0.9f * float(begin + parts.size()) / float(frames.size()))) return Failure::cancelled();
     }
     frames.tell(job, unreadable);
     cloud = thinned(cloud, thinningVoxel);

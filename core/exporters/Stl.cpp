@@ -10,7 +10,7 @@
 Result<void> convertObjToSTL(const std::filesystem::path& obj, const std::filesystem::path& stl, const Job& job) {
     auto content = readModel(obj);
     if (!content) return content.failure();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     const SimpleObjMesh& mesh = content->mesh;
     if (mesh.numFaces() > std::numeric_limits<uint32_t>::max()) return Failure{"The model has too many faces for STL"};
     OutputFile file(stl);

@@ -82,7 +82,7 @@ bool addFile(zipFile zip, const Item& item, const std::function<bool(uint64_t by
         for (const std::string& piece : pieces)
             if (zipWriteInFileInZip(zip, piece.data(), unsigned(piece.size())) != ZIP_OK) return false;
         crc = CRC32::checksum(crc, bytes.data() + kept, count);
-        if (!advance(count)) throw std::runtime_error("Cancelled");
+        if (!advance(count)) throw std::runtime_error(Failure::cancelled().reason);
     } while (position < size);
     return zipCloseFileInZipRaw64(zip, size, crc) == ZIP_OK;
 }

@@ -455,7 +455,7 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
             text += '\n';
         }
     });
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     return file.commit();
 }
 }

@@ -186,7 +186,7 @@ Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job
     logLine("begin moving least squares");
     evenOut(*points);
     if (points->points_.size() < fewest) return Failure{"The points lie too far apart for a surface"};
-    if (!job.report(0.2f)) return Failure{"Cancelled"};
+    if (!job.report(0.2f)) return Failure::cancelled();
 
     logLine("begin poisson reconstruction");
     // Finer cells than the points can fill change nothing but the time, which triples with each level.
@@ -196,7 +196,7 @@ Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job
         const SmallStacks stacks;
         return std::get<0>(open3d::geometry::TriangleMesh::CreateFromPointCloudPoisson(*points, depth, 0, float(margin), false, 1));
     }();
-    if (!job.report(0.85f)) return Failure{"Cancelled"};
+    if (!job.report(0.85f)) return Failure::cancelled();
     const std::vector<Vector3d>& corners = surface->vertices_;
     const Tree tree(points->points_);
     std::vector<uint8_t> seen(corners.size());
@@ -235,7 +235,7 @@ Result<SaveAnchorReturnInfo> ConvertCloudToMesh(const std::filesystem::path& pat
     simplify_mesh(content, content.mesh.numFaces() / 5, {}, job.part(0.9f, 0.98f));
     if (!content.mesh.numFaces()) return Failure{"The points give no surface"};
     if (auto written = writeObj(output, content, {}, job); !written) return written.failure();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     made.numVerts = content.mesh.numVertices(), made.numFaces = content.mesh.numFaces(), made.success = 1;
     job.report(1);
     return made;

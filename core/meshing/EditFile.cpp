@@ -34,9 +34,9 @@ Result<void> edited(const std::string& input, const std::string& output, const M
         content->shapes = {{"", 0}};
         mesh = std::move(meshesOfShapes(*content)[0]);
     }
-    if (!job.report(0.1f)) return Failure{"Cancelled"};
+    if (!job.report(0.1f)) return Failure::cancelled();
     if (auto done = work(*content, job.part(0.1f, 0.9f)); !done) return done;
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (!mesh.numFaces()) return Failure{"Nothing would remain of the mesh"};
     if (edit.fraction && mesh.numFaces() >= faces) return Failure{"Unable to reduce mesh."};
     if (!isFinite(mesh.positions)) return Failure{"The mesh is too large to work with"};

@@ -83,7 +83,7 @@ Result<std::vector<Line3d>> detectLinesForProject(const std::string& folder, con
             if (support >= leastSupport && isLevelOrUpright(lifted)) found[i].push_back(lifted);
         }
     }, job.part(0, search.mergeLines ? 0.95f : 1));
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     if (!problem.empty()) return Failure{problem};
     if (!used) return Failure{"None of the scan's photographs can be read"};
     if (std::find(hasDepth.begin(), hasDepth.end(), true) == hasDepth.end()) return Failure{"The scan has neither depth images nor a mesh, which tell where lines lie"};
@@ -94,7 +94,7 @@ Result<std::vector<Line3d>> detectLinesForProject(const std::string& folder, con
         segments = merge_segments(segments, job.part(0.95f, 0.98f));
         logLine(" --- iter 2 --- ");
         segments = merge_segments(segments, job.part(0.98f, 1));
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
     }
     std::vector<Line3d> lines;
     for (const ScoredSegment& segment : segments) lines.push_back({segment.start.cast<float>(), segment.end.cast<float>(), segment.score});

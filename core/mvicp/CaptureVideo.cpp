@@ -73,7 +73,7 @@ Result<fs::path> convert_video(const fs::path& scan, const std::vector<std::stri
     while (done < names.size()) {
         std::vector<Pixels8> pictures;
         while (pictures.size() < std::min(atOnce, names.size() - done)) {
-            if (job.cancelled()) return Failure{"Cancelled"};
+            if (job.cancelled()) return Failure::cancelled();
             auto picture = video->picture(next++);
             if (!picture) return picture.failure();
             pictures.push_back(std::move(*picture));
@@ -142,7 +142,7 @@ Result<void> render_tracks_video(const std::vector<FrameData>& frames, const Tra
     if (!video) return video.failure();
     const Colours colours = trackColours();
     for (size_t begin = 0; begin < frames.size(); begin += atOnce) {
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         std::vector<Result<Pixels8>> pictures(std::min(atOnce, frames.size() - begin), Failure{});
         parallelFor(pictures.size(), [&](size_t i) {
             pictures[i] = readImage(frames[begin + i].sparePath);

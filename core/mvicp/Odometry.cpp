@@ -57,7 +57,7 @@ Result<std::vector<FrameData>> followByOdometry(const std::vector<FrameData>& fr
         steps[i + 1] = stepBetween(frames[i], frames[i + 1], args, job);
         job.report(float(++done) / float(frames.size()));
     });
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
 
     std::vector<FrameData> placed = frames;
     for (size_t i = 1; i < placed.size(); ++i) {

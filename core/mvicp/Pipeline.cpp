@@ -70,7 +70,7 @@ T orStop(Result<T> result) {
 }
 
 void stopIfCancelled(const Job& job) {
-    if (job.cancelled()) throw Stop("Cancelled");
+    if (job.cancelled()) throw Stop(Failure::cancelled().reason);
 }
 
 /// The frames that the last ICP works on.

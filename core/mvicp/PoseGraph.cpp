@@ -7,7 +7,7 @@ Result<PoseReport> RefinePosesWithPoseGraph(const std::string& scanFolder, const
         auto run = PoseRun::begin(scanFolder, sensorOffset, job.part(0, 0.5f));
         if (!run) return run.failure();
         run->settle(job.part(0.5f, 0.98f));
-        if (job.cancelled()) return Failure{"Cancelled"};
+        if (job.cancelled()) return Failure::cancelled();
         auto report = run->finish(outputFolder);
         job.report(1);
         return report;

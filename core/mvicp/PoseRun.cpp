@@ -11,7 +11,7 @@ Result<PoseRun> PoseRun::begin(const std::string& scanFolder, bool sensorOffset,
     PoseRun run(ScanRecords(scanFolder, job), {.sensorOffset = sensorOffset});
     if (auto usable = run.records_.check(); !usable) return usable.failure();
     run.views_ = fitViews(run.frames_, run.scale_, job.part(0, 0.7f));
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     const auto unread = std::count_if(run.views_.begin(), run.views_.end(), [](const FitView& view) { return view.empty(); });
     if (size_t(unread) + 2 > run.views_.size()) return Failure{"Fewer than two photographs of the scan can be read"};
     if (unread) job.note(std::to_string(unread) + " of " + std::to_string(run.views_.size()) + " photographs or their depth can't be read");
@@ -22,7 +22,7 @@ Result<PoseRun> PoseRun::begin(const std::string& scanFolder, bool sensorOffset,
     run.inUse_ = misfits(run.views_, run.judged_, inUse, run.scale_);
     run.goOnFrom(withoutJumps(run.views_, inUse, job.part(0.7f, 1)));
     run.latest_ = misfits(run.views_, run.judged_, posesOf(run.frames_), run.scale_);
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     return run;
 }
 

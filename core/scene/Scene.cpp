@@ -108,7 +108,7 @@ void Scene::cache_cleanup() {
 Result<size_t> make_scene(const std::string& scan_folder, const std::string& scene_folder, const Job& job) try {
     const LoadedFrames frames = LoadAll(scan_folder, scan_folder, scan_folder, true, false);
     for (size_t i = 0; i < frames.size(); ++i) {
-        if (!job.report(float(i) / float(frames.size()))) return Failure{"Cancelled"};
+        if (!job.report(float(i) / float(frames.size()))) return Failure::cancelled();
         char name[32];
         std::snprintf(name, sizeof name, "view_%04zu", i);
         const system::path view = system::path(scene_folder) / "views" / name;

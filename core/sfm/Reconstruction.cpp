@@ -277,7 +277,7 @@ Result<Report> sfm_reconstruct(const ReconstructionSettings& settings, const Job
     if (!report) logLine(report.reason());
     return report;
 } catch (const Cancelled&) {
-    return Failure{"Cancelled"};
+    return Failure::cancelled();
 } catch (const std::exception& error) {
     logLine(error.what());
     return Failure{error.what()};

@@ -363,7 +363,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             if (compared && sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, placeIn(small, middle)});
         }
     });
-    if (!going) return Failure{"Cancelled"};
+    if (!going) return Failure::cancelled();
     tex::tell_left_out(all, damaged, job);
 
     logLine(" ------- Getting average color");
@@ -386,7 +386,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
         matrix = tex::pixelFromWorld(frames[i].camera, 1 / float(reduce), 1 / float(reduce));
         for (uint32_t f : shownBy[i]) colours[f] = texture.paint(f, matrix, photo, developed[i]), known[f] = 1;
     });
-    if (!going) return Failure{"Cancelled"};
+    if (!going) return Failure::cancelled();
     if (std::find(known.begin(), known.end(), 1) == known.end()) return Failure{"no face could be textured"};
     std::vector<char> painted = known;
     spreadColours(mesh, colours, known);
@@ -488,13 +488,13 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
     };
 
     logLine(" ------- computing score");
-    if (!gather(0, 0.2f)) return Failure{"Cancelled"};
+    if (!gather(0, 0.2f)) return Failure::cancelled();
     tex::tell_left_out(all, size_t(std::count_if(photographs.begin(), photographs.end(), [](auto& photo) { return photo.empty(); })), job);
     developed = tex::developments(glimpses, faces / stride + 1);
-    if (!gather(0.2f, 0.5f)) return Failure{"Cancelled"};
+    if (!gather(0.2f, 0.5f)) return Failure::cancelled();
     normalise();
     std::fill(sums.begin(), sums.end(), Sum{});
-    if (!gather(0.5f, 0.8f)) return Failure{"Cancelled"};
+    if (!gather(0.5f, 0.8f)) return Failure::cancelled();
     normalise();
 
     std::vector<char> known(faces);
@@ -566,7 +566,7 @@ SaveAnchorReturnInfo textured(const std::string& meshPath, const std::string& fr
 
         auto painted = paint(scan, job);
         if (!painted) return failed(painted.reason());
-        if (!job.report(0.92f)) return failed("Cancelled");
+        if (!job.report(0.92f)) return failed(Failure::cancelled().reason);
         auto written = modelOf(scan.mesh, std::move(*painted)).save_to_files(outputFolder + "/textured_output", style);
         if (!written) return failed(written.reason());
         info.numVerts = scan.mesh.indices.size(), info.numFaces = scan.mesh.numFaces(), info.success = 1;

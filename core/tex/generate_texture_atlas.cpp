@@ -99,7 +99,7 @@ TextureAtlas generate_texture_atlas(std::vector<TexturePatch> patches, const Set
     while (size < largestSize && double(size) * size < needed) size += growth;
     std::optional<std::vector<Eigen::Vector2i>> places;
     for (; !(places = pack(shapes, size, job)); size += growth) {
-        if (!job.report(0)) throw std::runtime_error("Cancelled");
+        if (!job.report(0)) throw std::runtime_error(Failure::cancelled().reason);
         if (size >= largestSize) throw std::runtime_error("The texture is too large for one image; simplify the mesh");
         logFormat(" Could not pack into %i", size);
     }

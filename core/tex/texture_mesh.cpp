@@ -37,7 +37,7 @@ private:
 };
 
 void reportOrStop(const Job& job, float fraction) {
-    if (!job.report(fraction)) throw std::runtime_error("Cancelled");
+    if (!job.report(fraction)) throw std::runtime_error(Failure::cancelled().reason);
 }
 
 SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames_dir, const std::string& images_dir,

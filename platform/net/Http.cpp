@@ -56,7 +56,7 @@ int watch(void* user, curl_off_t, curl_off_t received, curl_off_t toSend, curl_o
     const double now = monotonicTime();
     if (std::exchange(transfer.moved, received + sent) != received + sent) transfer.lastMove = now;
     if (toSend > 0) transfer.job.report(float(double(sent) / double(toSend)));
-    if (transfer.job.cancelled()) transfer.trouble = "Cancelled";
+    if (transfer.job.cancelled()) transfer.trouble = Failure::cancelled().reason;
     else if (now - transfer.lastMove > transfer.request.silence) transfer.trouble = "The server doesn't answer";
     return !transfer.trouble.empty();
 }

@@ -40,6 +40,16 @@ public:
         added_.notify_one();
     }
 
+    void wait() {
+        std::unique_lock lock(mutex_);
+        idle_.wait(lock, [this] { return !working_ && std::all_of(waiting_.begin(), waiting_.end(), [](auto& queue) { return queue.empty(); }); });
+    }
+
+    static Pool& shared() {
+        static Pool pool;
+        return pool;
+    }
+
 private:
     void run() {
         std::unique_lock lock(mutex_);
@@ -52,25 +62,27 @@ private:
             }
             std::function<void()> work = std::move(next->front());
             next->pop_front();
+            ++working_;
             lock.unlock();
             runGuarded(work);
             work = nullptr;  // what it holds ends before the lock is taken
             lock.lock();
+            if (!--working_) idle_.notify_all();
         }
     }
 
     std::mutex mutex_;
-    std::condition_variable added_;
+    std::condition_variable added_, idle_;
+    int working_ = 0;
     std::array<std::deque<std::function<void()>>, 4> waiting_;
     bool ending_ = false;
     std::vector<std::thread> threads_;
 };
 }
 
-void runInBackground(Priority priority, std::function<void()> work) {
-    static Pool pool;
-    pool.add(priority, std::move(work));
-}
+void runInBackground(Priority priority, std::function<void()> work) { Pool::shared().add(priority, std::move(work)); }
+
+void waitForBackground() { Pool::shared().wait(); }
 
 SerialQueue::~SerialQueue() {
     {

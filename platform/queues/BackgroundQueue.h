@@ -11,6 +11,8 @@ enum class Priority { UserInitiated, Default, Utility, Background };
 /// Runs `work` on another thread, the more urgent first. Work still waiting when the program ends is dropped;
 /// what runs by then is waited for. An exception ends the work with a line in the log.
 void runInBackground(Priority priority, std::function<void()> work);
+/// Returns when all of that work is done.
+void waitForBackground();
 
 /// Runs work one after another on a thread of its own.
 class SerialQueue {

@@ -43,6 +43,11 @@ public:
     void post(Work work) { after(0, std::move(work)); }
     /// Runs `work` once, `seconds` from now.
     Timer after(double seconds, Work work);
+    /// The same, unless `owner`, a pointer that empties itself such as QPointer, is empty by then.
+    template <class Owner>
+    Timer after(double seconds, Owner owner, Work work) {
+        return after(seconds, [owner = std::move(owner), work = std::move(work)] { if (owner) work(); });
+    }
 
     /// Runs all that is due, including what that work posts for now at once; returns whether anything ran.
     bool runDue();

@@ -42,7 +42,7 @@ void fuse(const Arguments& arguments) {
     std::vector<std::optional<DepthFrame>> read(batch);
     size_t used = 0;
     for (size_t i = 0; i < frames.size(); ++i) {
-        if (!job.report(0.9f * float(i) / float(frames.size()))) throw CommandError("Cancelled");
+        if (!job.report(0.9f * float(i) / float(frames.size()))) throw CommandError(Failure::cancelled().reason);
         if (i % batch == 0)
             parallelFor(std::min(batch, frames.size() - i), [&](size_t k) {
                 auto frame = load_depth_image(frames[i + k], minConfidence, source.hasOffset);

@@ -25,7 +25,7 @@ void needLogin(const LoginService& service, const Job& job) {
         else std::fprintf(stderr, "%s; the page is %s\n", answer.reason().c_str(), login->page().c_str());
     }));
     MainQueue::shared().runUntil([&] { return !callback.empty() || job.cancelled(); });
-    if (callback.empty()) throw CommandError("Cancelled");
+    if (callback.empty()) throw CommandError(Failure::cancelled().reason);
     if (!orThrow(service.logIn(callback))) std::fputs("There is no secret store here: this login holds until the upload ends\n", stderr);
 }
 

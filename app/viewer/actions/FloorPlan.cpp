@@ -55,7 +55,7 @@ static void autoFloorPlan(Viewer& viewer) {
                    return findFloorPlan(scan, {.address = address}, job, nameStep);
                },
                [viewer = QPointer(&viewer), capturedFromModel](const Result<FloorPlan>& plan) {
-                   if (!plan && plan.reason() == "Cancelled") return;
+                   if (plan.cancelled()) return;
                    if (!plan) return Shell::get().alert("Alert", text(plan.reason()));
                    if (plan->walls.empty()) return Shell::get().showBanner("No walls found");
                    if (!viewer) return;

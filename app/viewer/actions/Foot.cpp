@@ -55,12 +55,12 @@ void showFoot(Viewer& viewer, RightFoot foot) {
     node->setOpacity(0);
     viewer.showOverlay("foot", {.node = node, .modelOpacity = 0.5f});
     animate(0.75 * Shell::get().motion(), [&] { node->setOpacity(1); });
-    MainQueue::shared().after(0.5 * Shell::get().motion(),
-        [viewer = QPointer(&viewer), node, start = foot.toes().cast<float>().eval(), end = foot.heel().cast<float>().eval()] {
-        if (!viewer || viewer->overlay("foot") != node) return;
-        removeMeasurement(*viewer);
-        viewer->measures().push_back({.start = start, .end = end, .inMillimetres = true});
-        Q_EMIT viewer->sceneChanged();
+    MainQueue::shared().after(0.5 * Shell::get().motion(), QPointer(&viewer),
+        [&viewer, node, start = foot.toes().cast<float>().eval(), end = foot.heel().cast<float>().eval()] {
+        if (viewer.overlay("foot") != node) return;
+        removeMeasurement(viewer);
+        viewer.measures().push_back({.start = start, .end = end, .inMillimetres = true});
+        Q_EMIT viewer.sceneChanged();
     });
 }
 
@@ -72,7 +72,7 @@ void findRightFoot(Viewer& viewer) {
     viewer.showOverlay("search for a foot", {.modelOpacity = 0.5f});
     runWithHud("Finding Right Foot", [scan = *viewer.currentScan()](const Job& job) { return findRightFoot(scan, job); },
                [viewer = QPointer(&viewer)](const Result<RightFoot>& foot) {
-                   if (!foot && foot.reason() == "Cancelled") Shell::get().showBanner("Cancelled. The scan is as it was.");
+                   if (foot.cancelled()) Shell::get().showBanner("Cancelled. The scan is as it was.");
                    else if (!foot) Shell::get().alert("Alert", text(foot.reason()));
                    if (!viewer) return;
                    viewer->hideOverlay("search for a foot");

@@ -22,7 +22,7 @@ static NodePtr nodeOf(const std::vector<ml::Line3d>& lines) {
 static void findLines(Viewer& viewer, bool merge) {
     runWithHud("Finding Lines", [scan = *viewer.currentScan(), merge](const Job& job) { return findLines(scan, merge, job); },
                [viewer = QPointer(&viewer)](const Result<std::vector<ml::Line3d>>& lines) {
-                   if (!lines && lines.reason() == "Cancelled") return;
+                   if (lines.cancelled()) return;
                    if (!lines) return Shell::get().alert("Alert", text(lines.reason()));
                    if (lines->empty()) Shell::get().showBanner("No lines found");
                    if (viewer) viewer->showOverlay("lines", {.node = nodeOf(*lines)});

@@ -9,7 +9,7 @@
 namespace {
 template <class Report>
 bool tellFailure(const Result<Report>& report) {
-    if (!report && report.reason() == "Cancelled") Shell::get().showBanner("Cancelled. The scan is as it was.");
+    if (report.cancelled()) Shell::get().showBanner("Cancelled. The scan is as it was.");
     else if (!report) Shell::get().alert("Alert", text(report.reason()));
     return !report;
 }

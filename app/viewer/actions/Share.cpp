@@ -11,9 +11,8 @@ static void shareTapped(Viewer& viewer) { Shell::get().present(new ExportViewCon
 
 /// Shows the scan where it would stand. Its folder then has a USDZ package too, for devices that show such files.
 static void quickLookTapped(Viewer& viewer) {
-    runWithHud("", [scan = viewer.currentScan()](const Job& job) { return keepUSDZ(*scan, job); },
-        [scan = viewer.currentScan()](const Result<void>& kept) {
-        if (!kept && kept.reason() == "Cancelled") return;
+    runWithHud("", [scan = viewer.currentScan()](const Job& job) { return keepUSDZ(*scan, job); }, [scan = viewer.currentScan()](const Result<void>& kept) {
+        if (kept.cancelled()) return;
         if (!kept) return Shell::get().alert("Alert", "There was an error: " + text(kept.reason()));
         Shell::get().present(new VirtualObjectsViewController(scan), Layer::FullScreen);
     });

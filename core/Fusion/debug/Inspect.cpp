@@ -49,7 +49,7 @@ void forEachFrame(const LoadedFrames& frames, bool hasOffset, const Job& job, Vi
     logFormat("Loaded %zu frames", frames.size());
     size_t used = 0;
     for (size_t i = 0; i < frames.size(); ++i) {
-        if (!job.report(0.9f * float(i) / float(frames.size()))) throw InspectionError("Cancelled");
+        if (!job.report(0.9f * float(i) / float(frames.size()))) throw InspectionError(Failure::cancelled().reason);
         auto frame = load_depth_image(frames[i], 0, hasOffset);
         if (!frame) {
             logLine("Left out a frame: " + frame.reason());

@@ -244,6 +244,6 @@ Result<void> WriteFBXFile(const SimpleObjMesh& mesh, const fs::path& texture, bo
 Result<void> FBXExport(const fs::path& obj, const fs::path& output, const fs::path& texture, bool embedTexture, const Job& job) {
     auto content = readModel(obj, {.texcoords = !texture.empty()});
     if (!content) return content.failure();
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     return WriteFBXFile(content->mesh, texture, embedTexture, output);
 }

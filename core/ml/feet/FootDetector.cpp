@@ -72,7 +72,7 @@ Result<std::vector<FootKeypoints>> FootDetector::detectKeypoints(const std::vect
         idle.push_back(std::move(detector));
     }, job);
     if (!problem.empty()) return Failure{problem};
-    if (job.cancelled()) return Failure{"Cancelled"};
+    if (job.cancelled()) return Failure::cancelled();
     return all;
 }
 

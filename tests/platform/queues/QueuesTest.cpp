@@ -82,6 +82,10 @@ TEST(MainQueue, RunsUntilBackgroundWorkReports) {
         });
     MainQueue::shared().runUntil([&] { return reports == 100; });
     EXPECT_EQ(sum, 5050);
+
+    for (int i = 0; i < 100; ++i) runInBackground(Priority::Default, [&] { --sum; });
+    waitForBackground();
+    EXPECT_EQ(sum, 4950);
 }
 
 TEST(SerialQueue, KeepsTheOrderAndCanBeWaitedFor) {
