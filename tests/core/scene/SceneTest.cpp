@@ -43,8 +43,9 @@ TEST_F(SceneFolder, HasAViewForEachPhotograph) {
     auto photographs = LoadAll(scan, scan, scan, true);
     ASSERT_GE(photographs.size(), 3u);
     fs::resize_file(photographs[0].imagePath, 5);          // LoadAll leaves it out
-    fs::rename(photographs[1].imagePath, path("elsewhere.jpg"));
-    fs::create_symlink(path("elsewhere.jpg"), photographs[1].imagePath);
+    fs::create_directory(path("scan/elsewhere"));
+    fs::rename(photographs[1].imagePath, path("scan/elsewhere/picture.jpg"));
+    fs::create_symlink(path("scan/elsewhere/picture.jpg"), photographs[1].imagePath);
     ASSERT_EQ(make_scene(scan, place).value(), photographs.size() - 1);
 
     auto scene = zol::Scene::load(place);

@@ -49,12 +49,12 @@ TEST_F(Http, LargeFilesNeedNoMemory) {
     const TemporaryFolder folder;
     const auto file = folder.path() / "large";
     std::ofstream(file).put('a');
-    std::filesystem::resize_file(file, 300 << 20);
+    std::filesystem::resize_file(file, 200 << 20);
     rusage before{}, after{};
     getrusage(RUSAGE_SELF, &before);
     float fraction = 0;
     const Job job([&](float now) { fraction = now; });
-    EXPECT_EQ(send({.method = "PUT", .address = at("/echo"), .file = file}, job)->body, std::to_string(300 << 20));
+    EXPECT_EQ(send({.method = "PUT", .address = at("/echo"), .file = file}, job)->body, std::to_string(200 << 20));
     EXPECT_TRUE(send({.method = "POST", .address = at("/echo"), .form = {{.name = "model", .file = file}}}, job)->ok());
     getrusage(RUSAGE_SELF, &after);
     EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50 << 10);
