@@ -126,9 +126,10 @@ void DimensionOverlayView::layout(const OVSCNView& view) {
     struct Edge { int dimension, from, to; struct { int axis; float sign; } offsets[2]; };
     constexpr int W = 0, L = 1, H = 2;
     constexpr Edge edges[] = {{W, 0, 1, {{H, -1}, {L, -1}}}, {W, 2, 3, {{H, -1}, {L, 1}}}, {L, 0, 3, {{W, -1}, {H, -1}}}, {L, 1, 2, {{W, 1}, {H, -1}}},
+                              {H, 0, 4, {{W, -1}, {L, -1}}}, {H, 1, 5, {{W, 1}, {L, -1}}}, {H, 2, 6, {{W, 1}, {L, 1}}}, {H, 3, 7, {{W, -1}, {L, 1}}},
+                              // The upper ones float before the model, so they serve only where no lower one is in the picture.
                               {W, 4, 5, {{H, 1}, {L, -1}}}, {W, 6, 7, {{H, 1}, {L, 1}}},
-                              {L, 4, 7, {{W, -1}, {H, 1}}}, {L, 5, 6, {{W, 1}, {H, 1}}},
-                              {H, 0, 4, {{W, -1}, {L, -1}}}, {H, 1, 5, {{W, 1}, {L, -1}}}, {H, 2, 6, {{W, 1}, {L, 1}}}, {H, 3, 7, {{W, -1}, {L, 1}}}};
+                              {L, 4, 7, {{W, -1}, {H, 1}}}, {L, 5, 6, {{W, 1}, {H, 1}}}};
     float best[3] = {-1e6f, -1e6f, -1e6f};
     const Eigen::Matrix4f clipFromWorld = camera.clipFromView(view.size().x() / view.size().y()) * pose.inverse();
     constexpr float shortest = 80;   // points of an edge that is cut off by the border
@@ -139,6 +140,7 @@ void DimensionOverlayView::layout(const OVSCNView& view) {
             if (axes[axis].norm() > 0) offset += angle * sign * distance * 0.07f * axes[axis].normalized();
         }
         const Vector3f start = c[edge.from] + offset, way = c[edge.to] - c[edge.from];
+        if (edge.from > 3 && dimensions_[edge.dimension].alpha > 0) continue;
         const auto seen = partInPicture(clipFromWorld, start, start + way);
         if (!seen) continue;
         const Vector3f from = start + seen->first * way, to = start + seen->second * way, middle = (from + to) / 2;
