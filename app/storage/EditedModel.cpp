@@ -3,6 +3,7 @@
 #include "app/storage/ScanRun.h"
 
 #include <Eigen/LU>
+#include <algorithm>
 #include <sys/stat.h>
 
 using Eigen::Matrix4f;
@@ -57,9 +58,13 @@ bool hasVolume(const std::array<Vector3f, 8>& corners) {
 }
 }
 
+static const std::shared_ptr<OrientedBoundingBox>& boxOfEdited(const ScanInfo& record) { return record.editBox ? record.editBox : record.userOBB; }
+
 std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan) {
-    if (!scan.scanInfo || !scan.scanInfo->userOBB || !scan.scanInfo->editTransform) return scan.scanInfo ? scan.scanInfo->userOBB : nullptr;
-    auto box = std::make_shared<OrientedBoundingBox>(scan.scanInfo->userOBB->points);
+    if (!scan.scanInfo) return nullptr;
+    const auto& stored = scan.hasTexturedModel() ? boxOfEdited(*scan.scanInfo) : scan.scanInfo->userOBB;
+    if (!stored || !scan.scanInfo->editTransform) return stored;
+    auto box = std::make_shared<OrientedBoundingBox>(stored->points);
     box->applyTransform(scan.shownFromCaptured());
     return box;
 }
@@ -93,6 +98,7 @@ EditedModel EditedModel::cropped(const std::function<void(SimpleMesh&)>& crop) c
     auto changed = std::make_shared<SimpleMesh>(*mesh);
     crop(*changed);
     EditedModel next = *this;
+    next.cut = cut || changed->mesh.indices != mesh->mesh.indices;
     next.mesh = std::move(changed);
     return next;
 }
@@ -117,12 +123,48 @@ EditedModel EditedModel::centredXZ() const {
     return next;
 }
 
+/// How far the vertices that belong to a box reach beyond each of its faces; negative where they end before it.
+static std::array<float, 6> reachBeyond(const OrientedBoundingBox& box, const SimpleObjMesh& mesh, float near) {
+    std::array<float, 6> reach;
+    reach.fill(-INFINITY);
+    std::array<Vector3f, 6> normals, onFace;
+    for (int face = 0; face < 6; ++face) normals[size_t(face)] = box.faceNormal(face), onFace[size_t(face)] = box.faceTransform(face).col(3).head<3>();
+    for (size_t i = 0; i < mesh.numVertices(); ++i) {
+        const Vector3f point = Vector3f::Map(&mesh.positions[3 * i]);
+        std::array<float, 6> beyond;
+        for (size_t face = 0; face < 6; ++face) beyond[face] = (point - onFace[face]).dot(normals[face]);
+        if (*std::max_element(beyond.begin(), beyond.end()) > near) continue;   // a stray, or outside of what the box is about
+        for (size_t face = 0; face < 6; ++face) reach[face] = std::max(reach[face], beyond[face]);
+    }
+    return reach;
+}
+
+std::shared_ptr<OrientedBoundingBox> EditedModel::boxAround(const ScanInfo& record) const {
+    constexpr float voxel = 0.05f, gap = 0.02f;   // metres
+    const auto& stored = boxOfEdited(record);
+    if (!stored || !cut || !mesh->numFaces() || !hasVolume(stored->points)) return stored;
+    SimpleMesh captured = *mesh;
+    captured.applyTransform(editedFromCaptured.inverse());
+    const auto left = reachBeyond(*stored, captured.mesh, voxel);
+    if (*std::min_element(left.begin(), left.end()) > -gap) return stored;
+
+    std::array<Vector3f, 8> corners;
+    OBBPoints found;
+    captured.getMinOBB(found, 0.2f, voxel);
+    std::copy_n(found.corners, 8, corners.begin());
+    if (!hasVolume(corners)) return std::make_shared<OrientedBoundingBox>(plainBox(captured.mesh));
+    auto box = std::make_shared<OrientedBoundingBox>(corners);
+    const auto reach = reachBeyond(*box, captured.mesh, voxel);   // the search knows only the means of its voxels
+    for (int face = 0; face < 6; ++face) box->moveFace(face, std::max(reach[size_t(face)], 0.f));
+    return box;
+}
+
 OrientedBoundingBox EditedModel::cropBox(const Scan& scan) const {
     constexpr float room = 0.07f;
     std::array<Vector3f, 8> corners;
     corners.fill(Vector3f::Zero());
-    if (scan.scanInfo && scan.scanInfo->userOBB) {
-        OrientedBoundingBox box(scan.scanInfo->userOBB->points);
+    if (const auto stored = scan.scanInfo ? boxAround(*scan.scanInfo) : nullptr) {
+        OrientedBoundingBox box(stored->points);
         box.applyTransform(editedFromCaptured);
         corners = box.points;
     }
@@ -157,8 +199,10 @@ Result<void> EditedModel::save(Scan& scan) {
         record.editTransform = editedFromCaptured;
         record.refinedSinceTextured = false;
         if (editedFromCaptured.isApprox(Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
+        if (auto box = boxAround(record); box != record.userOBB) record.editBox = std::move(box);
     });
     if (!finished) return finished;
+    cut = false;
     version = versionOf(scan);
     worldMap = scan.scanInfo->transformToWorldMap;
     return finished;

@@ -10,7 +10,8 @@
 
 // What was captured, beside an edited model
 // -----------------------------------------
-/// The user's box around the scan's best model: carried along with an edited textured one. Null without a box.
+/// The user's box around the scan's best model: carried along with an edited textured one, and around what a crop left
+/// of it. Null without a box.
 std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan);
 /// A camera's pose carried along; it still only turns and moves.
 Eigen::Matrix4f poseBesideModel(const Eigen::Matrix4f& editedFromCaptured, const Eigen::Matrix4f& worldFromCamera);
@@ -23,6 +24,7 @@ struct EditedModel {
     // For when others have replaced it before it is saved: its picture and material by name, and where the scan lay.
     std::shared_ptr<const std::map<std::string, std::string>> picture{};
     Eigen::Matrix4f worldMap = Eigen::Matrix4f::Identity();             ///< as `ScanInfo::transformToWorldMap`
+    bool cut = false;                                                   ///< since it was read or saved, something was cut off
 
     /// Reads "textured_output.obj"; its picture isn't decoded, which only screens need.
     static Result<EditedModel> open(const Scan& scan);
@@ -32,7 +34,9 @@ struct EditedModel {
     EditedModel standingOnGround() const;
     EditedModel centredXZ() const;
 
-    /// The box around the model in which it is cropped at first: the user's, else the least one, with a little room.
+    /// The box around the model, in the captured coordinates: the record's while the model fills it, else the least one.
+    std::shared_ptr<OrientedBoundingBox> boxAround(const ScanInfo& record) const;
+    /// The box in which the model is cropped at first, with a little room.
     OrientedBoundingBox cropBox(const Scan& scan) const;
 
     /// Whether the scan's file is still the one that this model came from.

@@ -26,6 +26,7 @@ void eachField(Info& info, Visit visit) {
     visit("transformToWorldMap", info.transformToWorldMap);
     visit("userTransform", info.userTransform);
     visit("editTransform", info.editTransform);
+    visit("editBox", info.editBox);
     visit("captureMode", info.captureMode);
     visit("captureResolution", info.captureResolution);
     visit("editStatusTexturedModel", info.editStatusTexturedModel);

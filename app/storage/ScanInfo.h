@@ -32,6 +32,7 @@ struct ScanInfo {
     /// at all. Everything else of a scan (meshes, cloud, poses, `userOBB`) stays in the captured coordinates: multiply by
     /// this to show it with the textured model, and by the inverse to bring that model to its true place and size.
     std::optional<Eigen::Matrix4f> editTransform;
+    std::shared_ptr<OrientedBoundingBox> editBox;     ///< around what a crop left of the textured model, in captured coordinates too
     ScanMode captureMode = ScanMode::Unknown;
     float captureResolution = -1;                     ///< voxel size in metres; -1: not recorded
     EditStatus editStatusTexturedModel = EditStatus::NotEdited;
@@ -44,7 +45,7 @@ struct ScanInfo {
     ScanInfo();
 
     /// For whoever deletes the textured model or makes it anew.
-    void forgetEdit() { editStatusTexturedModel = EditStatus::NotEdited, editTransform.reset(), refinedSinceTextured = false; }
+    void forgetEdit() { editStatusTexturedModel = EditStatus::NotEdited, editTransform.reset(), editBox.reset(), refinedSinceTextured = false; }
 
     /// `editTransform`, or the identity.
     Eigen::Matrix4f editedFromCaptured() const { return editTransform.value_or(Eigen::Matrix4f::Identity()); }

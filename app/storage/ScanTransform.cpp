@@ -100,10 +100,11 @@ void moveInfo(ScanInfo& info, const ScanMove& move) {
     if (info.editTransform || move.model != move.captured) info.editTransform = move.model * info.editedFromCaptured() * move.captured.inverse();
     if (info.editTransform && info.editTransform->isApprox(Eigen::Matrix4f::Identity(), 1e-5f)) info.editTransform.reset();
     if (info.userTransform) info.userTransform = *info.userTransform * move.model.inverse();   // its place in the project stays
-    if (!info.userOBB) return;
-    auto box = std::make_shared<OrientedBoundingBox>(info.userOBB->points);   // others may show the old one
-    box->applyTransform(move.captured);
-    info.userOBB = std::move(box);
+    for (auto* box : {&info.userOBB, &info.editBox}) {
+        if (!*box) continue;
+        *box = std::make_shared<OrientedBoundingBox>((*box)->points);   // others may show the old one
+        (*box)->applyTransform(move.captured);
+    }
 }
 
 /// Without the scale that an editor may have given a model: only rigid moves can be written.

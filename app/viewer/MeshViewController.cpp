@@ -490,7 +490,7 @@ Matrix4f MeshViewController::shownFromCaptured() const {
 
 std::shared_ptr<OrientedBoundingBox>& MeshViewController::storedBox() const {
     ScanInfo& info = *currentScan_->scanInfo;
-    return info.userOBB;
+    return info.editBox && showsTexturedModel() ? info.editBox : info.userOBB;
 }
 
 void MeshViewController::updateBoundingBox() {

@@ -48,6 +48,58 @@ TEST_F(EditedModelTest, EditsAddUpAndCarryTheBoxAlong) {
     EXPECT_FLOAT_EQ(boxAroundModel(*saved)->heightAxis().second, 2);
 }
 
+TEST_F(EditedModelTest, TheBoxIsAroundWhatACropLeaves) {
+    // A floor of 4 x 4 m and a wall of 2 m, one vertex for every 5 cm.
+    SimpleMesh room;
+    room.mesh.positions.reserve(40000);
+    auto sheet = [&](const Vector3f& right, const Vector3f& forward, int columns, int rows) {
+        const auto first = uint32_t(room.numVertices());
+        for (int row = 0; row <= rows; ++row)
+            for (int column = 0; column <= columns; ++column) {
+                const Vector3f point = 0.05f * (float(column) * right + float(row) * forward);
+                room.mesh.positions.insert(room.mesh.positions.end(), point.begin(), point.end());
+                if (row == rows || column == columns) continue;
+                const uint32_t a = first + uint32_t(row * (columns + 1) + column), b = a + uint32_t(columns) + 1;
+                room.mesh.indices.insert(room.mesh.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
+            }
+    };
+    sheet(Vector3f::UnitX(), Vector3f::UnitZ(), 80, 80);
+    sheet(Vector3f::UnitX(), Vector3f::UnitY(), 80, 40);
+    room.mesh.texcoords.assign(2 * room.numVertices(), 0.5f);
+    ASSERT_EQ(room.saveObj(folder.path() / "textured_output.obj"), 0);
+    ASSERT_TRUE(scan->prepareRecord());
+    auto boxOf = [](float x, float y, float z) {
+        std::array<Vector3f, 8> corners;
+        for (size_t i = 0; i < 8; ++i) corners[i] = {i % 4 == 1 || i % 4 == 2 ? x : 0.f, i > 3 ? y : 0.f, i % 4 > 1 ? z : 0.f};
+        return std::make_shared<OrientedBoundingBox>(corners);
+    };
+    scan->scanInfo->userOBB = boxOf(4, 2, 4);
+    ASSERT_TRUE(scan->saveScanInfo());
+    auto sizes = [this] {
+        const auto box = boxAroundModel(*Scan::init(folder.path()));
+        std::vector<float> all{box->widthAxis().second, box->lengthAxis().second, box->heightAxis().second};
+        std::sort(all.begin(), all.end());
+        return Vector3f(all[0], all[1], all[2]);
+    };
+
+    const Matrix4f larger = (Eigen::Translation3f(9, 0, 0) * Eigen::AngleAxisf(1, Vector3f::UnitY()) * Eigen::Scaling(2.f)).matrix();
+    EditedModel model = *EditedModel::open(*scan);
+    model = model.cropped([&](SimpleMesh& mesh) { mesh.deleteVertsForOBB(boxOf(4, 2, 4)->points, false); }).moved(larger);   // nothing lies outside
+    ASSERT_TRUE(model.save(*scan));
+    EXPECT_TRUE(sizes().isApprox(Vector3f(4, 8, 8), 1e-3f));
+    EXPECT_FALSE(scan->scanInfo->editBox);
+
+    auto cut = boxOf(1.6f, 0.5f, 1.5f);
+    cut->applyTransform(larger);
+    model = model.cropped([&](SimpleMesh& mesh) { mesh.deleteVertsForOBB(cut->points, false); });
+    EXPECT_NEAR(model.cropBox(*scan).heightAxis().second, 1 + 0.14f, 0.04f);   // before it is saved, too
+    ASSERT_TRUE(model.save(*scan));
+    EXPECT_LT((sizes() - Vector3f(1, 3, 3.2f)).cwiseAbs().maxCoeff(), 0.04f) << sizes().transpose();
+
+    ASSERT_TRUE(scan->deleteTexturedMesh());
+    EXPECT_TRUE(sizes().isApprox(Vector3f(2, 4, 4), 1e-3f));
+}
+
 TEST_F(EditedModelTest, NothingIsNoModelAndFlatOnesGetABox) {
     const std::string before = *readFile(folder.path() / "textured_output.obj");
     const EditedModel model = *EditedModel::open(*scan);
