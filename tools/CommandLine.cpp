@@ -69,7 +69,7 @@ Arguments parse(const Command* command, const std::vector<std::string>& given) {
         if (inside) value = name.substr(equals + 1), name.resize(equals);
         auto option = std::find_if(known.begin(), known.end(), [&](const Option& o) { return o.name == name; });
         if (option == known.end())
-            throw UsageError("\"--" + name + "\" is no option" + (command ? " of " + command->name : ""));
+            throw UsageError("\"--" + name + "\" is not an option" + (command ? " of " + command->name : ""));
         if (option->value.empty() && inside) throw UsageError("\"--" + name + "\" takes no value");
         if (!option->value.empty() && !inside) {
             if (++i == given.size()) throw UsageError("\"--" + name + "\" needs a value: " + option->value);

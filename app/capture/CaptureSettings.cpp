@@ -12,7 +12,7 @@
 bool CaptureScreen::phone() const { return AppUI::isPhone(); }
 
 QVariantList CaptureScreen::modes() const {
-    return {QVariantMap{{"mode", int(ScanMode::LowRes)}, {"title", "LOW  RES "}, {"help", "For rooms and places"}},
+    return {QVariantMap{{"mode", int(ScanMode::LowRes)}, {"title", "LOW RES"}, {"help", "For rooms and places"}},
             QVariantMap{{"mode", int(ScanMode::HighRes)}, {"title", "HIGH RES"}, {"help", "For things and small spaces"}}};
 }
 

@@ -87,11 +87,11 @@ void ObjEditorViewController::actionsTapped() {
     if (!ready() || currentTool_) return;
     auto opens = [this](auto make) { return [this, make] { showTool(make()); }; };
     Shell::get().present(new ToolsViewController({
-        {"Crop", {{"Crop With Box", "cube", "Trim mesh with a cube", opens([this] { return new BoxCropTool(model_.cropBox(*scan_)); })},
-                  {"Crop With Plane", "square-half", "Cut mesh along an axis", opens([] { return new PlaneCropTool; })},
-                  {"Crop with Sphere", "sphere", "Trip mesh with a sphere  ", opens([] { return new SphereCropTool; })}}},
-        {"Align", {{"Align to Centroid XZ", "crosshair-simple", "Automatically centers model", [this] { alignToCentroidXZ(); }},
-                   {"Align to Ground", "align-bottom", "Ajdusts to ground level", [this] { alignToGround(); }}}},
+        {"Crop", {{"Crop With Box", "cube", "Trim the mesh with a box", opens([this] { return new BoxCropTool(model_.cropBox(*scan_)); })},
+                  {"Crop With Plane", "square-half", "Cut the mesh along an axis", opens([] { return new PlaneCropTool; })},
+                  {"Crop With Sphere", "sphere", "Trim the mesh with a sphere", opens([] { return new SphereCropTool; })}}},
+        {"Align", {{"Center Model", "crosshair-simple", "Puts the model's middle at the center", [this] { alignToCentroidXZ(); }},
+                   {"Align to Ground", "align-bottom", "Stands the model on the ground", [this] { alignToGround(); }}}},
         {"Transform", {{"Transform Mesh", "arrows-out-cardinal", "Move, Scale & Rotate", opens([] { return new TranslateTool; })}}}}), Layer::Sheet);
 }
 
@@ -126,10 +126,10 @@ void ObjEditorViewController::refreshAfterAlign(const char* event, EditedModel (
 void ObjEditorViewController::helpTapped() {
     struct Tip { const char *title, *detail; };
     auto* screen = new FormScreen("Editing Your Scan");
-    for (Tip tip : {Tip{"Crop Mesh", "Trim your scan using with a cube, sphere or plane"},
-                    Tip{"Align ", "Center your scan to X,Y or to the ground"},
-                    Tip{"Position", "Move your scan on X,Y,Z Axis"},
-                    Tip{"Rotate", "Change the angle of your scan on an axis."}}) {
+    for (Tip tip : {Tip{"Crop Mesh", "Trim your scan with a box, sphere or plane"},
+                    Tip{"Align", "Center your scan or stand it on the ground"},
+                    Tip{"Position", "Move your scan along an axis"},
+                    Tip{"Rotate", "Turn your scan about an axis"}}) {
         screen->form()->section(tip.title);
         screen->form()->label(tip.detail, "");
     }
@@ -174,7 +174,7 @@ void ObjEditorViewController::saveModel(std::function<void()> then) {
 
 void ObjEditorViewController::writeModel(std::function<void()> then) {
     struct Saved { EditedModel model; Result<void> outcome; };
-    runWithHud("Saving..", [scan = std::make_shared<Scan>(*scan_), model = model_](const Job&) mutable {
+    runWithHud("Saving…", [scan = std::make_shared<Scan>(*scan_), model = model_](const Job&) mutable {
         Result<void> outcome = model.save(*scan);
         return Saved{std::move(model), std::move(outcome)};
     }, [self = QPointer(this), then = std::move(then)](const Saved& saved) {

@@ -142,7 +142,7 @@ std::vector<LibraryScreen::ItemPtr> LibraryScreen::itemsOf(const QSet<QString>& 
 
 void LibraryScreen::confirmDeleteSelected(QPointF anchor) {
     if (!selecting_ || selected_.isEmpty()) return;
-    QString title = "Delete " + QString::number(selected_.size()) + " Models";
+    QString title = "Delete " + QString::number(selected_.size()) + (selected_.size() == 1 ? " Model" : " Models");
     Shell::get().menu(anchor, {{.text = title, .run = [this, ids = selected_] {
                                    beforeDeleting(ids, [=, this](const QString& alsoLost) { alsoLost.isEmpty() ? deleteItems(ids) : confirmDelete(ids, alsoLost); });
                                }, .role = Action::Destructive, .icon = "trash"},

@@ -64,7 +64,7 @@ void importMobileScans(const fs::path& project, QObject* owner, std::function<vo
 }
 
 void editProjectTitle(const fs::path& project, const QString& now, QObject* owner, std::function<void()> done) {
-    Shell::get().ask("Enter Project Title", "", now, "Ok", [=, guard = QPointer<QObject>(owner)](const QString& given) {
+    Shell::get().ask("Enter Project Title", "", now, "OK", [=, guard = QPointer<QObject>(owner)](const QString& given) {
         const std::string title = collapsedWhitespace(sanitizedFileName(given.toStdString()));
         if (title.empty()) return;
         auto opened = Project::init(project);

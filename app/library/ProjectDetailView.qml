@@ -179,7 +179,7 @@ Page {
                 spacing: 16
                 Icon { anchors.horizontalCenter: parent.horizontalCenter; name: "file-text"; size: 54; color: Theme.soft; opacity: 0.5 }
                 Text { anchors.horizontalCenter: parent.horizontalCenter; text: "No Scans"; color: Theme.soft; font { pixelSize: 28; weight: Font.DemiBold } }
-                Text { anchors.horizontalCenter: parent.horizontalCenter; text: "Add Scans from the 3d Viewer"; color: Theme.soft; opacity: 0.8; font.pixelSize: 15 }
+                Text { anchors.horizontalCenter: parent.horizontalCenter; text: "Add Scans from the 3D Viewer"; color: Theme.soft; opacity: 0.8; font.pixelSize: 15 }
             }
         }
     }

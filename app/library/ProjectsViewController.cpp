@@ -63,7 +63,7 @@ void ProjectsViewController::open(const ItemPtr& item) {
 LibraryScreen* ProjectsViewController::otherPage() const { return new ScansViewController; }
 
 void ProjectsViewController::makeNew() {
-    Shell::get().ask("Enter Project Title", "", "", "Ok", [this](const QString& given) {
+    Shell::get().ask("Enter Project Title", "", "", "OK", [this](const QString& given) {
         const auto made = Project::createNew(collapsedWhitespace(sanitizedFileName(given.toStdString())));
         if (!made) return Shell::get().alert("Alert", "Error creating project\n" + text(made.reason()));
         reload();

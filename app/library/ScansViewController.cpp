@@ -65,7 +65,8 @@ LibraryScreen::Entry ScansViewController::entry(ItemPtr item) {
 
     if (AppSettings::showMeasurementsInScansListView.get()) cell.info = measurements(*scan);
     else if (info && info->numFaces >= 1)
-        cell.info = text(UnitsUtils::formatCount(info->numVertices)) + " Verts   " + QString::number(scan->numFrameImages()) + " Images";
+        cell.info = text(UnitsUtils::formatCount(info->numVertices)) + " Vertices, " + QString::number(scan->numFrameImages()) +
+                    (scan->numFrameImages() == 1 ? " Image" : " Images");
 
     if (journalState(scan->url) != JournalState::None) cell.tags << "UNFINISHED";
     if (scan->hasTexturedModel()) cell.tags << "TEXTURED";

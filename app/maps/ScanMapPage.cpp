@@ -97,13 +97,13 @@ std::string sixDecimals(double value) {
 Result<ScanOnEarth> ScanOnEarth::find(const Scan& scan) {
     ScanOnEarth found;
     found.place = get_arkit_to_gps_alignment(scan.url.c_str(), &found.tracks);
-    if (!found.place.success) return Failure{"Sorry GPS quality not good enough to localize\nTake a longer scan outdoors."};
+    if (!found.place.success) return Failure{"The GPS signal was too weak to find the place\nTake a longer scan outdoors."};
     return found;
 }
 
 std::string ScanOnEarth::accuracyText() const {
     char text[64];
-    std::snprintf(text, sizeof text, "GPS Accuracy:  < %3.0f meters", place.meanAccuracy);
+    std::snprintf(text, sizeof text, "GPS Accuracy: < %.0f meters", place.meanAccuracy);
     return text + std::string(place.isDirectionCertain ? "" : " · Direction uncertain");
 }
 

@@ -10,7 +10,7 @@ Page {
     Text {
         anchors.centerIn: parent
         visible: !page.screen.found && page.screen.waits
-        text: "Loading...."
+        text: "Loading…"
         color: Theme.soft
     }
     MapArea {

@@ -35,7 +35,7 @@ void WKMapViewController::showRoutesTapped() {
 }
 
 void WKMapViewController::openInBrowserTapped() {
-    runWithHud("Exporting...", [scan = *scan_, place = onEarth_](const Job& job) -> Result<std::filesystem::path> {
+    runWithHud("Exporting…", [scan = *scan_, place = onEarth_](const Job& job) -> Result<std::filesystem::path> {
                    const auto page = newScanMapPage(scan);
                    if (!page) return page;
                    if (const auto written = writeScanMapPage(scan, place, *page, job); !written) return written.failure();

@@ -32,7 +32,7 @@ Eigen::Matrix3f frontCameraRotation(const Eigen::Matrix4f& worldFromCamera) {
 Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job) const {
     const auto world = ar::SimulatedScene::named(scene, light);
     if (!world) return Failure{"There is no scene \"" + scene + "\""};
-    if (world->subject().diagonal().norm() > 1.5f) return Failure{"The front camera sees half a metre, and the scene \"" + scene + "\" is about no such small thing"};
+    if (world->subject().diagonal().norm() > 1.5f) return Failure{"The front camera sees half a meter, and the scene \"" + scene + "\" is about no such small thing"};
     ar::SimulatedSensor::Options options = sensor;
     options.offset = ar::SimulatedSensor::Offset::None;
     const ar::SimulatedSensor camera(world, options);

@@ -7,7 +7,7 @@ double TrueDepthScanProcess::estimatedDuration(const ScanSize& scan) const { ret
 bool TrueDepthScanProcess::canProcess(const ScanSize&) const { return true; }
 
 Result<SaveAnchorReturnInfo> TrueDepthScanProcess::make(const Scan& scan, const std::filesystem::path& folder, const Job& job) const {
-    if (scan.scanInfo && scan.scanInfo->captureMode != ScanMode::TrueDepth) return Failure{"This is no scan of the front camera: its frames have their places"};
+    if (scan.scanInfo && scan.scanInfo->captureMode != ScanMode::TrueDepth) return Failure{"This is not a scan of the front camera: its frames have their places"};
     const SaveAnchorReturnInfo made = runMultiViewIcp({scan.url, folder, args, observer}, job);
     if (job.cancelled()) return Failure::cancelled();
     if (made.success < 1) return Failure{job.reason().empty() ? "Processing failed" : job.reason()};

@@ -23,7 +23,7 @@ struct Composition::PlacedCloud {
 };
 
 namespace {
-const Failure nothingToAlign{"Something went wrong before ICP"};
+const Failure nothingToAlign{"The scans can't be aligned"};
 
 /// Whether a session still has the coordinates that the alignment scan was made in: another sensor brings its own.
 bool goesOn(const std::optional<ar::WorldMap>& now, const Scan& alignment) {
@@ -37,7 +37,7 @@ Result<void> process(Scan& scan, const Job& job) {
     const auto preset = ScanProcessing::preset(ProcessScanPresetType::MediumQuality, ScanSize::of(scan));
     const auto processed = preset->run(scan, job);
     if (processed) return {};
-    return Failure{processed.cancelled() ? processed.reason() : "There was an error converting that scan sorry\n" + processed.reason()};
+    return Failure{processed.cancelled() ? processed.reason() : "The scan can't be converted\n" + processed.reason()};
 }
 
 /// A new alignment scan gets its cloud and then its place, unless a newer one has that already.
@@ -200,18 +200,18 @@ std::vector<Composition::Entry> Composition::entries(const std::vector<ScanRefer
     const bool sameSession = alignment && goesOn(session, *alignment);
     using enum Action;
     const std::pair<Entry, bool> all[] = {
-        {{captureUnaligned, "Capture Un-aligned Scan"}, true},
-        {{alignSelected, "Run ICP - Selected Scans"}, scans.size() > 1},
+        {{captureUnaligned, "Capture Unaligned Scan"}, true},
+        {{alignSelected, "Align Selected Scans"}, scans.size() > 1},
         {{playScans, "Play Scans"}, plays},
-        {{alignToReference, "Run ICP - Selected to Reference"}, one && hasReference},
-        {{alignInitial, "Run ICP - Initial to Reference"}, alignment && hasReference},
+        {{alignToReference, "Align Selected to Reference"}, one && hasReference},
+        {{alignInitial, "Align Initial to Reference"}, alignment && hasReference},
         {{captureInitial, "Capture Initial Alignment"}, true},
         {{extend, "Extend Reference Scan"}, alignment && sameSession},
-        {{extendBySavedMap, "Extend Reference Scan ( Saved Map )"}, hasMap && !sameSession},
-        {{saveAlignScan, "Save - Align Scan Transform"}, alignment != nullptr},
-        {{burn, "Burn Selected Transform"}, one},
+        {{extendBySavedMap, "Extend Reference Scan (Saved Map)"}, hasMap && !sameSession},
+        {{saveAlignScan, "Save Alignment Scan's Position"}, alignment != nullptr},
+        {{burn, "Write Position into Files"}, one},
         {{deleteCloud, "Delete Cached Point Cloud"}, chosen && hasCachedCloud(*chosen)},
-        {{saveAll, "Save - All Transforms"}, true},
+        {{saveAll, "Save All Positions"}, true},
     };
     std::vector<Entry> shown;
     for (const auto& [entry, applies] : all) if (applies) shown.push_back(entry);
@@ -249,7 +249,7 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
     };
     const auto outcome = std::make_shared<Outcome>();
     const auto placed = [&](const SceneItemPtr& one) { const auto found = clouds_.find(one.get()); return PlacedCloud{*one, found == clouds_.end() ? nullptr : found->second}; };
-    SceneTask task{"Running ICP", [=, first = placed(item), second = placed(target)](const Job& job) mutable -> Result<void> {
+    SceneTask task{"Aligning Scans", [=, first = placed(item), second = placed(target)](const Job& job) mutable -> Result<void> {
         auto read = first.read("1", job.part(0, 0.2f));
         if (read) read = second.read("2", job.part(0.2f, 0.4f));
         if (job.cancelled()) return Failure::cancelled();

@@ -29,7 +29,7 @@ void ExportViewController::confirmSketchfabUpload() {
         return [=] {
             auto work = [=](const Job& job, const Uploads::Text&) { return SketchfabService::uploadScan(*scan, isPublished, job); };
             Uploads::run("Sketchfab", work,
-                         "Model URL has been copied to clipboard.\nVisit sketchfab to edit model properties.");
+                         "The model's address has been copied.\nVisit Sketchfab to edit model properties.");
         };
     };
     Shell::get().alert("Upload Model", "Publish your model to " + text(AppSettings::sketchfabAddress.get()) + ". It can take a couple of minutes to upload.",
@@ -38,7 +38,7 @@ void ExportViewController::confirmSketchfabUpload() {
 }
 
 void ExportViewController::showOptions(int) {
-    Shell::get().alert("Sketchfab Options", "", {{.text = "Logout", .run = [this] {
+    Shell::get().alert("Sketchfab Options", "", {{.text = "Log Out", .run = [this] {
         inBackground(this, [] { SketchfabService::logout(); return true; }, [this](bool) { readLogins(); });
     }}, {.text = "Cancel", .role = Action::Cancel}});
 }
@@ -47,10 +47,10 @@ void ExportViewController::p3dinTapped() {
     auto upload = [scan = currentScan_] {
         auto work = [=](const Job& job, const Uploads::Text&) { return P3dinService::uploadModel(*scan, job); };
         Uploads::run(text(AppSettings::p3dinDisplayName.get()), work,
-                     "Model URL has been copied to clipboard.\nVisit " + text(AppSettings::p3dinDisplayName.get()) + " to edit model properties.");
+                     "The model's address has been copied.\nVisit " + text(AppSettings::p3dinDisplayName.get()) + " to edit model properties.");
     };
-    QPointer<Hud> panel = Shell::get().showHud("Uploading Model...");
-    panel->show("Getting Token", -1);
+    QPointer<Hud> panel = Shell::get().showHud("Uploading Model…");
+    panel->show("Logging in…", -1);
     inBackground(&Shell::get(), P3dinService::login.hasAccess, [=, screen = QPointer(this)](const Result<bool>& access) {
         if (panel && Shell::get().hud() == panel) Shell::get().hideHud();
         if (!access) return Shell::get().alert("Alert", "There was an error: " + text(access.reason()));
@@ -69,20 +69,20 @@ void ExportViewController::showServerUploadOptions() {
             Uploads::run("the server", [=](const Job& job, const Uploads::Text& told) -> Result<std::string> {
                 auto own = Scan::init(scan->url);  // the upload changes the record while screens use theirs
                 return own ? OrvalisServerService::uploadScan(*own, options, job, told) : Failure{"The scan is gone"};
-            }, "Model URL has been copied to clipboard.\n. %1");
+            }, "The model's address has been copied:\n%1");
         };
     };
     const Action cancel{.text = "Cancel", .role = Action::Cancel};
     if (OrvalisServerService::identifier(*currentScan_).empty())
-        return Shell::get().alert("Upload Options", "Upload New Scan to server. Uploading Images will take a long time",
+        return Shell::get().alert("Upload Options", "The scan will be uploaded to the server. Images take a long time.",
                                   {{.text = "Scan & Images", .run = upload({.withImages = true})}, {.text = "Scan Without Images", .run = upload({})}, cancel});
-    Shell::get().alert("Upload Options", "Scan already uploaded. Choose option:",
+    Shell::get().alert("Upload Options", "The scan is on the server already.",
                        {{.text = "Re-upload Only Scan", .run = upload({})}, {.text = "Re-upload Scan & Images", .run = upload({.withImages = true})},
                         {.text = "Upload Scan as Copy", .run = upload({.asCopy = true})},
-                        {.text = "Upload Images to existing scan", .run = upload({.withImages = true, .imagesOnly = true})},
+                        {.text = "Upload Images to Existing Scan", .run = upload({.withImages = true, .imagesOnly = true})},
                         {.text = "Get Share URL", .run = [scan = currentScan_] {
                             auto address = OrvalisServerService::shareAddress(*scan);
-                            if (address) Uploads::showUploaded(*address, "Model URL has been copied to clipboard.\n. %1");
+                            if (address) Uploads::showUploaded(*address, "The model's address has been copied:\n%1");
                             else Shell::get().alert("Alert", "There was an error: " + text(address.reason()));
                         }}, cancel});
 }

@@ -16,12 +16,12 @@ std::vector<ExportCellInfo> shareRows() {
         return ExportCellInfo{format.title, icon, color, format.subtitle, type};
     };
     return {
-        {"iMessage  /  USDZ", "cube-focus", green, exportFormat(USDZ).subtitle, USDZ},
+        {"iMessage / USDZ", "cube-focus", green, exportFormat(USDZ).subtitle, USDZ},
         row(OBJ, "cube", orange),
         row(GLTF, "cube", teal),
         {"GLB", "cube", teal, "", GLB},
         row(STL, "cube", gray),
-        {"Point Cloud", "dots-nine", red, "PCD PLY PTS XYZ LAS e57", POINTCLOUDS},
+        {"Point Cloud", "dots-nine", red, "PCD PLY PTS XYZ LAS E57", POINTCLOUDS},
         row(FOLDER, "folder", gray),
         {"Sketchfab", "cloud-arrow-up", "white", "Upload to Sketchfab", SKETCHFAB},
         row(DAE, "cube", gray),

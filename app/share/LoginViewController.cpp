@@ -11,8 +11,8 @@
 
 LoginViewController::LoginViewController(const LoginService& service, const QString& name, std::function<void()> success)
     : title(service.title), service_(service), name_(name),
-      explanation_("Click Login to connect your Authorize this app to upload to " + title + ". You will need to enter your username & password."),
-      button_("Login " + name), message_(explanation_), success_(std::move(success)) {}
+      explanation_("Log in to let this app upload to " + title + ". Your browser opens for it."),
+      button_("Log In to " + name), message_(explanation_), success_(std::move(success)) {}
 
 SFLoginViewController::SFLoginViewController(std::function<void()> success) : LoginViewController(SketchfabService::login, "Sketchfab", std::move(success)) {}
 
@@ -32,10 +32,10 @@ void LoginViewController::handleAuthCallback(const Result<std::string>& callback
     if (!callback) return fail(callback.reason());
     for (QWindow* window : QGuiApplication::topLevelWindows()) window->requestActivate();  // the browser is in front
     login_.reset();
-    fetching_ = true, message_ = "Getting Access Token.";
+    fetching_ = true, message_ = "Logging in…";
     Q_EMIT changed();
     inBackground(this, [&service = service_, callback] { return service.logIn(*callback); }, [this](const Result<bool>& stored) {
-        fetching_ = bool(stored), message_ = stored ? "Have Access Token" : explanation_;
+        fetching_ = bool(stored), message_ = stored ? "Logged in" : explanation_;
         Q_EMIT changed();
         if (!stored) return fail(stored.reason());
         if (!*stored) Shell::get().showBanner("There is no secret store here: this login holds until the program ends");
@@ -47,6 +47,6 @@ void LoginViewController::fail(const std::string& reason) {
     logLine("[login] failed: " + reason);
     // The window is still behind the browser.
     MainQueue::shared().after(0.75, [name = name_, reason] {
-        Shell::get().alert("Error", "Couldnt Connect to " + name + ". Error: " + QString::fromStdString(reason));
+        Shell::get().alert("Error", "Can't connect to " + name + ": " + QString::fromStdString(reason));
     });
 }

@@ -104,9 +104,9 @@ private:
             if (!stored) return described(stored.reason());
             if (stored->status == 200) return {};
             logFormat("[upload] the storage refused with status %d", stored->status);
-            return described("File Failed Upload");
+            return described("The server didn't take a file");
         }
-        return described("scan file not processed");
+        return described("The server didn't take a file");
     }
 
     Result<void> sendImage(const fs::path& image, const std::string& name, size_t number, size_t count, const std::function<void(const std::string&)>& told) {

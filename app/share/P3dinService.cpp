@@ -73,7 +73,7 @@ Result<bool> P3dinService::requestToken(const std::string& code, const std::stri
     const bool refused = answer->status / 100 == 4 || (answer->status < 500 && !error.empty());
     if (renews && refused) secrets::remove(refreshKey);
     if (!refused && !document.is_object()) return Failure{"Remote Upload error: the answer can't be read (status " + std::to_string(answer->status) + ")"};
-    return Failure{"No Access Token " + (error.empty() ? "(status " + std::to_string(answer->status) + ")" : error)};
+    return Failure{"The login was refused" + (error.empty() ? " (status " + std::to_string(answer->status) + ")" : ": " + error)};
 }
 
 Result<std::string> P3dinService::uploadModel(const Scan& scan, const Job& job) {
@@ -87,8 +87,8 @@ Result<std::string> P3dinService::uploadModel(const Scan& scan, const Job& job) 
     const Scan& still = snapshot->scan();
     if (auto textured = still.needTexture(); !textured) return textured.failure();
     const fs::path model = *still.meshURL(), texture = still.textureURL();
-    if (!InputFile::open(model)) return Failure{"Model File Read"};
-    if (!InputFile::open(texture)) return Failure{"Model Texture File Read"};
+    if (!InputFile::open(model)) return Failure{"The model can't be read"};
+    if (!InputFile::open(texture)) return Failure{"The model's texture can't be read"};
 
     const std::string name = scan.scanInfo && scan.scanInfo->title ? *scan.scanInfo->title : "Orvalis Model";
     const nlohmann::ordered_json about{{"name", name}, {"description", "Uploaded with " + *program}};

@@ -23,7 +23,7 @@ static void guardQuit() {
 
 void Uploads::run(const QString& service, std::function<Result<std::string>(const Job&, const Text&)> work, const QString& message) {
     guardQuit();
-    QPointer<Hud> panel = Shell::get().showHud("Uploading Model...");
+    QPointer<Hud> panel = Shell::get().showHud("Uploading Model…");
     auto hide = [panel] { if (panel && Shell::get().hud() == panel) Shell::get().hideHud(); };
     panel->cancelText = "Hide";
     panel->onCancel = hide;

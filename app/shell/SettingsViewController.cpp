@@ -139,7 +139,7 @@ SettingsAdvancedViewController::SettingsAdvancedViewController() : FormScreen("A
 void SettingsAdvancedViewController::checkConsolePasscode(const QString& text) {
     if (text.toStdString() != AppSettings::consoleAccessCode.get()) return;
     auto show = [](bool visible) { return [visible] { DebugConsole::get().setVisible(visible); }; };
-    Shell::get().alert("Enable Debug Console", "Turn on of off debugging console where available:",
+    Shell::get().alert("Enable Debug Console", "Show the debugging console?",
                        {{.text = "Show Console", .run = show(true)},
                         {.text = "Hide Console", .run = show(false)},
                         {.text = "Cancel", .role = Action::Cancel}});
@@ -147,5 +147,5 @@ void SettingsAdvancedViewController::checkConsolePasscode(const QString& text) {
 
 void SettingsAdvancedViewController::resetSurveysSeen() {
     AppSettings::surveyVersionCompletedOrDeclined.set(0);
-    Shell::get().alert("Alert", "Surveys veiews reset to version 0", {{.text = "Ok"}});
+    Shell::get().alert("Alert", "Surveys will be shown again", {{.text = "OK"}});
 }

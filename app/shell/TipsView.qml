@@ -93,7 +93,7 @@ Page {
             objectName: "tips-more"
             visible: page.screen.hasMore
             width: parent.width
-            text: "Read More..."
+            text: "Read More…"
             onClicked: page.screen.readMore()
         }
     }

@@ -28,8 +28,8 @@ std::string UnitsUtils::formatLength(float metres) {
 }
 
 std::string UnitsUtils::formatVolume(float cubicMetres) {
-    if (AppSettings::isMetric.get()) return byDecimals("%.1f m3", "%.1f m3", "%.2f m3", cubicMetres);
-    return byDecimals("%.0f ft3", "%.1f ft3", "%.2f ft3", cubicMetres * 35.3147f);
+    if (AppSettings::isMetric.get()) return byDecimals("%.1f m³", "%.1f m³", "%.2f m³", cubicMetres);
+    return byDecimals("%.0f ft³", "%.1f ft³", "%.2f ft³", cubicMetres * 35.3147f);
 }
 
 std::string UnitsUtils::formatCount(int64_t count) {

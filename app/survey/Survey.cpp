@@ -117,14 +117,14 @@ int number(const json& object, const char* key, int largest) {
 
 string uuid(const json& object, const char* key) {
     string id = text(object, key);
-    if (!isUuid(id)) throw std::invalid_argument(string("\"") + key + "\" is no identifier");
+    if (!isUuid(id)) throw std::invalid_argument(string("\"") + key + "\" is not an identifier");
     std::transform(id.begin(), id.end(), id.begin(), [](unsigned char c) { return char(std::toupper(c)); });
     return id;
 }
 
 const json& list(const json& object, const char* key) {
     const json& found = object.at(key);
-    if (!found.is_array()) throw std::invalid_argument(string("\"") + key + "\" is no list");
+    if (!found.is_array()) throw std::invalid_argument(string("\"") + key + "\" is not a list");
     return found;
 }
 

@@ -64,7 +64,7 @@ const std::shared_ptr<Survey>& defaultSurvey() {
             precise,
             shownBy(precise, severalOf("Select which hi-precision LiDAR Scanners you use", "which-hp-lidar", {"Leica", "FARO", "Riegl", "Trimble"})),
             shownBy(more, severalOf("Do you use any of these Cloud services?", "what-cloud-service", {"Recap", "Vectorworks Cloud", "ESRI", "Cesium", "BIM 360"})),
-            shownBy(more, severalOf("Do you use any of these iOS apps with your 3d scans?", "what-ios-apps",
+            shownBy(more, severalOf("Do you use any of these iOS apps with your 3D scans?", "what-ios-apps",
                                     {"Morpholio", "Procreate", "Shapr3D", "Adobe Aero", "Reality Composer"})),
         }, "001");
     }();

@@ -48,7 +48,7 @@ void BBoxAdjustController::goToStep(AdjustmentStep step) {
         case Initial: break;
         case Orientation:
             setCameraForStep();
-            info = "Center & Use wheel to orient";
+            info = "Center the box, then turn it with the wheel";
             break;
         case LengthWidth:
             if (previous == Orientation) alignWidthToView();

@@ -15,13 +15,13 @@ const char* nameOf(MVMode2 mode) {
 MVICPArgsView::MVICPArgsView(const MVICPArgs& args, Done doneAction, std::function<void()> cancelAction)
     : FormScreen("Options"), args_(args), doneAction_(std::move(doneAction)), cancelAction_(std::move(cancelAction)) {
     using Args = MVICPArgs;
-    modes_ = form()->choice("MV Mode", {"Normal", "Fragments", "Merging", "Odo"}, int(selectedMode_), [this](int mode) { select(MVMode2(mode)); });
+    modes_ = form()->choice("Method", {"Normal", "Fragments", "Merging", "Odometry"}, int(selectedMode_), [this](int mode) { select(MVMode2(mode)); });
 
     form()->section("Presets");
     for (const MVICPPreset& preset : mvicpPresets()) form()->button(preset.title, [this, &preset] { apply(preset.args); });
 
     form()->section();
-    toggle("Show 3d Debug", &Args::show_debug_3d);
+    toggle("Show in 3D", &Args::show_debug_3d);
 
     form()->section("Matching");
     stepper("Max Radius Factor:  %5.2f", &Args::max_radius_factor, 0.01, 0.08, 0.01)->detail = "Lower means stricter keypoint matching";
@@ -37,8 +37,8 @@ MVICPArgsView::MVICPArgsView(const MVICPArgs& args, Done doneAction, std::functi
     toggle("Run MVICP", &Args::should_run_mv_icp);
     icpRows_ = {
         stepper("MV Random Drop:  %5.2f", &Args::mv_random_drop, 0, 0.99, 0.015),
-        stepper("Translat Iters:  %4.0f", &Args::translation_iters, 0, 20, 1),
-        stepper("Rotation Iters:  %4.0f", &Args::rotation_iters, 0, 6, 1),
+        stepper("Translation Steps:  %4.0f", &Args::translation_iters, 0, 20, 1),
+        stepper("Rotation Steps:  %4.0f", &Args::rotation_iters, 0, 6, 1),
         stepper("Max Frames:  %4.0f", &Args::mv_max_frames, 20, 400, 50),
         stepper("Cutoff Dist:  %5.3f", &Args::mv_icp_cutoff_dist, 0.01, 0.6, 0.01),
         stepper("Cutoff Dampen:  %5.3f", &Args::mv_icp_cutoff_dampen, 0.1, 1, 0.05),

@@ -303,9 +303,11 @@ QString MeshViewController::title() const {
 
 QString MeshViewController::scanInfoText() const {
     if (!model_) return "";
-    auto count = [](size_t number) { return text(UnitsUtils::formatCount(int64_t(number))); };
-    if (cloud_) return count(model_->geometry->numVertices()) + " points";
-    return count(model_->geometry->numVertices()) + " vertices  " + count(model_->geometry->numElements()) + " faces";
+    auto count = [](size_t number, const char* one, const char* many) {
+        return text(UnitsUtils::formatCount(int64_t(number))) + " " + (number == 1 ? one : many);
+    };
+    if (cloud_) return count(model_->geometry->numVertices(), "point", "points");
+    return count(model_->geometry->numVertices(), "vertex", "vertices") + ", " + count(model_->geometry->numElements(), "face", "faces");
 }
 
 static constexpr int wireframeMode = 100;
@@ -578,9 +580,9 @@ void MeshViewController::showBBoxAdjustTool() {
 QVariantMap MeshViewController::measurements() const {
     if (!boxShown_ && !AppSettings::showMeasurementsInScanDetailView.get()) return {};
     const auto& info = currentScan_->scanInfo;
-    QVariantMap panel{{"title", info && info->meta_code ? "Code:: " + text(*info->meta_code) : title()}};
+    QVariantMap panel{{"title", info && info->meta_code ? "Code: " + text(*info->meta_code) : title()}};
     if (!shownBox_) {
-        panel["missing"] = "Please set bounding box for measurments";
+        panel["missing"] = "Set a bounding box to see its sizes";
         return panel;
     }
     float width = shownBox_->widthAxis().second, height = shownBox_->heightAxis().second, length = shownBox_->lengthAxis().second;

@@ -11,7 +11,7 @@ static bool takesChanges(Scan& scan) {
 
 void renameScan(const std::shared_ptr<Scan>& scan, QObject* owner, std::function<void()> done) {
     if (!takesChanges(*scan)) return;
-    Shell::get().ask("Enter Title", "", QString::fromStdString(scan->scanInfo->title.value_or("")), "Ok", [scan, guard = QPointer<QObject>(owner), done = std::move(done)](const QString& given) {
+    Shell::get().ask("Enter Title", "", QString::fromStdString(scan->scanInfo->title.value_or("")), "OK", [scan, guard = QPointer<QObject>(owner), done = std::move(done)](const QString& given) {
         std::string title = collapsedWhitespace(sanitizedFileName(given.toStdString()));
         if (title.empty()) return;
         scan->scanInfo->title = title;

@@ -214,7 +214,7 @@ Result<Pixels8> readImage(const fs::path& path, int channels, int reduce, uint64
 Result<Pixels16> readImage16(const fs::path& path) {
     auto file = MappedFile::open(path);
     if (!file) return file.failure();
-    if (!isPng(file->text())) return unreadable(path, "it is no PNG file");
+    if (!isPng(file->text())) return unreadable(path, "it is not a PNG file");
     PngErrors errors;
     auto image = std::make_unique<Pixels16>();
     std::string_view rest = file->text();
@@ -233,7 +233,7 @@ Result<Pixels16> readImage16(const fs::path& path) {
     png_read_info(png, info);
     uint64_t width = png_get_image_width(png, info), height = png_get_image_height(png, info);
     if (png_get_bit_depth(png, info) != 16 || png_get_color_type(png, info) != PNG_COLOR_TYPE_GRAY)
-        png_error(png, "it is not grey with 16 bits");
+        png_error(png, "it is not gray with 16 bits");
     if (width * height > limits::depthPixels) png_error(png, "it is too large");
     png_set_swap(png);
     int passes = png_set_interlace_handling(png);

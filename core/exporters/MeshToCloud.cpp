@@ -180,7 +180,7 @@ Result<void> saveCloud(const ColorCloud& cloud, const fs::path& output, PointClo
     if (extension == ".pcd") return write_pcd(output, cloud);
     if (extension == ".e57") return saveE57File(output, cloud, 0.00001f);
     if (extension == ".las") return options.geoReferenced ? writeGeoLas(output, cloud, scanFolder) : writeLas(output, cloud);
-    return Failure{"\"" + extension + "\" is no format of point clouds"};
+    return Failure{"\"" + extension + "\" is not a format of point clouds"};
 }
 
 Result<void> convert_mesh_to_cloud(const fs::path& obj, const fs::path& texture, const fs::path& output, float voxelSize,

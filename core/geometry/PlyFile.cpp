@@ -92,7 +92,7 @@ Result<PlyContent> readPly(const std::filesystem::path& path) {
     auto file = MappedFile::open(path);
     if (!file) return file.failure();
     const std::string_view text = file->text();
-    auto damaged = [&] { return Failure{"\"" + path.filename().string() + "\" is no complete PLY file"}; };
+    auto damaged = [&] { return Failure{"\"" + path.filename().string() + "\" is not a complete PLY file"}; };
 
     const size_t headerEnd = text.find("end_header");
     const size_t body = headerEnd == text.npos ? text.npos : text.find('\n', headerEnd);

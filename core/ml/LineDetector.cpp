@@ -38,7 +38,7 @@ Result<LineDetector> LineDetector::setupModel(const std::filesystem::path& netwo
 }
 
 Result<std::vector<DetectedLine>> LineDetector::detectLinesInImage(const Pixels8& photograph) {
-    if (photograph.empty() || photograph.channels != 3) return Failure{"Lines are found in colour photographs only"};
+    if (photograph.empty() || photograph.channels != 3) return Failure{"Lines are found in color photographs only"};
     cv::Mat picture = matOf(const_cast<Pixels8&>(photograph)), small;
     cv::resize(picture, small, {inputSize, inputSize}, 0, 0, cv::INTER_LINEAR);
     input_.shape = {1, 3, inputSize, inputSize};

@@ -5,7 +5,7 @@ namespace ml {
 Result<PixelsF> SaliencyModel::predict(const Pixels8& rgb) {
     if (!network_) network_ = Network::load(file_);
     if (!*network_) return network_->failure();
-    if (rgb.empty() || rgb.channels != 3) return Failure{"The picture has no colours"};
+    if (rgb.empty() || rgb.channels != 3) return Failure{"The picture has no colors"};
     if (rgb.width != size || rgb.height != size) return predict(resized(rgb, size, size));
 
     constexpr size_t pixels = size_t(size) * size;

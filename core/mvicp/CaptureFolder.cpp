@@ -86,7 +86,7 @@ Result<CaptureFrames> load_frames(const fs::path& scan, const fs::path& folder, 
     const auto photographs = list_capture_files(scan, ".jpg", "frame_"), small = list_capture_files(scan / smallPictures, ".jpg", "frame_");
     const auto depths = list_capture_files(scan, ".png", "depth_");
     logFormat("  Found %3zu resized images, %3zu images, %3zu depths, %3zu calibs", small.size(), photographs.size(), depths.size(), calibrations.size());
-    if (calibrations.empty()) return Failure{"This is no scan of the front camera: it has no calibrations"};
+    if (calibrations.empty()) return Failure{"This is not a scan of the front camera: it has no calibrations"};
     if (depths.empty()) return Failure{"The scan keeps no depth, from which its frames find their places"};
 
     CaptureFrames frames;

@@ -168,7 +168,7 @@ struct FaceViewInfos {
 
 SparseTable compute_data_costs(const zol::TriangleMesh& mesh, std::vector<TextureView>& views, const Settings& settings,
                                const Job& job) {
-    if (views.size() > std::numeric_limits<uint16_t>::max()) throw std::runtime_error("Exeeded maximal number of views");
+    if (views.size() > std::numeric_limits<uint16_t>::max()) throw std::runtime_error("Too many photographs");
     logFormat("\tBuilding BVH from %zu faces... ", mesh.num_faces());
     acc::BVHTree tree(mesh.faces, mesh.vertices);
 

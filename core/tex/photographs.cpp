@@ -24,9 +24,9 @@ void check_fit(std::span<const float> positions, const LoadedFrames& frames) {
         inside += near.contains(p);
     }
     if (2 * inside < all)
-        throw std::runtime_error("Most of the mesh lies more than 10 m from where the photographs were taken; its unit must be the metre");
+        throw std::runtime_error("Most of the mesh lies more than 10 m from where the photographs were taken; its unit must be the meter");
     if (all && mesh.sizes().maxCoeff() < smallest)
-        throw std::runtime_error("The mesh is smaller than a centimetre; its unit must be the metre");
+        throw std::runtime_error("The mesh is smaller than a centimeter; its unit must be the meter");
 }
 
 /// How much of the mesh a photograph shows from the front, less what it shows from behind, in pixels.

@@ -21,7 +21,7 @@ Result<void> writeWorldMap(const std::filesystem::path& path, const WorldMap& ma
 }
 
 Result<WorldMap> readWorldMap(const std::filesystem::path& path) {
-    const Failure unknown{"\"" + path.string() + "\" is no world map"};
+    const Failure unknown{"\"" + path.string() + "\" is not a world map"};
     std::error_code error;
     const auto size = std::filesystem::file_size(path, error);
     if (error) return Failure{"Can't read \"" + path.string() + "\": " + error.message()};

@@ -44,7 +44,7 @@ Result<void> runProgram(const std::vector<std::string>& command, double seconds)
 
 static void open(const std::string& what, bool allowed, std::function<void(const Result<void>&)> done) {
     std::thread([what, allowed, done = std::move(done)] {
-        const auto opened = allowed ? runProgram({"xdg-open", what}, 3) : Result<void>(Failure{"This is no web address"});
+        const auto opened = allowed ? runProgram({"xdg-open", what}, 3) : Result<void>(Failure{"This is not a web address"});
         if (done) MainQueue::shared().post([done, opened] { done(opened ? opened : Failure{"No browser can be opened"}); });
     }).detach();
 }

@@ -100,7 +100,7 @@ std::optional<Failure> setBody(CURL* curl, Form& form, Transfer& transfer) {
 
 Result<Response> send(const Request& request, const Job& job) {
     static const CURLcode started = curl_global_init(CURL_GLOBAL_ALL);
-    if (!isWebAddress(request.address)) return Failure{"\"" + withoutQuery(request.address) + "\" is no web address"};
+    if (!isWebAddress(request.address)) return Failure{"\"" + withoutQuery(request.address) + "\" is not a web address"};
     if (!isSafeAddress(request.address)) return Failure{"\"" + withoutQuery(request.address) + "\" isn't encrypted: it must begin with https"};
     Form form(nullptr, curl_mime_free);  // outlives the handle
     Headers headers(nullptr, curl_slist_free_all);

@@ -115,9 +115,9 @@ TEST_F(AppSettingsTest, UnitsOfLengthVolumeCountAndTime) {
         EXPECT_EQ(UnitsUtils::formatLength(metres), text);
     }
     AppSettings::measurementDisplayDecimal.set(0);
-    EXPECT_EQ(UnitsUtils::formatVolume(1), "35 ft3");
+    EXPECT_EQ(UnitsUtils::formatVolume(1), "35 ft³");
     AppSettings::isMetric.set(true);
-    EXPECT_EQ(UnitsUtils::formatVolume(0.25f), "0.2 m3");
+    EXPECT_EQ(UnitsUtils::formatVolume(0.25f), "0.2 m³");
     for (auto [count, text] : {std::pair{999, "999"}, {1000, "1.0k"}, {9999, "10.0k"}, {10000, "10k"}, {999999, "1000k"}, {2500000, "2.5m"}})
         EXPECT_EQ(UnitsUtils::formatCount(count), text);
     for (auto [seconds, text] : {std::pair{1, "1 seconds"}, {60, "60 seconds"}, {61, "1 minute"}, {90, "2 minutes"}})

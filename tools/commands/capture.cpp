@@ -212,7 +212,7 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     if (!terminal.saved) {
         if (!terminal.sessionFailure.empty()) throw CommandError(terminal.sessionFailure);
         if ((arguments.has("extend") || alignment) && !driver.hasStarted())
-            throw CommandError(controller.session->hasLookedAround() ? "This isn't the place of the earlier scan" : "There was too little time to recognise the place of the earlier scan");
+            throw CommandError(controller.session->hasLookedAround() ? "This isn't the place of the earlier scan" : "There was too little time to recognize the place of the earlier scan");
         throw CommandError(terminal.notice.empty() ? "The recording is empty" : terminal.notice);
     }
     if (!terminal.notice.empty()) Terminal::say(terminal.notice);

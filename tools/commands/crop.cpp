@@ -130,9 +130,9 @@ void transform(const Arguments& arguments) {
 
 extern const Command cropCommand{
     "crop", "SCAN", "cuts the textured model",
-    {{"box", "BOX", "\"auto\", or its middle and sides X,Y,Z,WIDTH,HEIGHT,LENGTH in metres; behind them DEGREES if it is turned"},
-     {"plane", "AXIS=METRES", "for instance y=0.5"},
-     {"sphere", "X,Y,Z,RADIUS", "in metres"},
+    {{"box", "BOX", "\"auto\", or its middle and sides X,Y,Z,WIDTH,HEIGHT,LENGTH in meters; behind them DEGREES if it is turned"},
+     {"plane", "AXIS=METERS", "for instance y=0.5"},
+     {"sphere", "X,Y,Z,RADIUS", "in meters"},
      {"remove", "SIDE", "inside or outside, of a plane below or above; else outside of a box, inside of a sphere, below a plane"}},
     crop};
 
@@ -140,7 +140,7 @@ extern const Command transformCommand{
     "transform", "SCAN", "moves, turns and scales the textured model, in the order of these options",
     {{"scale", "FACTOR", "about the origin"},
      {"turn", "AXIS=DEGREES", "about the origin, for instance y=90"},
-     {"move", "X,Y,Z", "in metres"},
+     {"move", "X,Y,Z", "in meters"},
      {"ground", "", "puts its floor at height 0"},
      {"centre", "", "puts its middle over the origin"}},
     transform};

@@ -27,7 +27,7 @@ const ExportFormat& formatNamed(const std::string& name) {
         if (format.name() == name) return format;
         names += " " + format.name();
     }
-    throw UsageError("\"" + name + "\" is no format. There are:" + names);
+    throw UsageError("\"" + name + "\" is not a format. There are:" + names);
 }
 
 Density densityOf(const Arguments& arguments) {

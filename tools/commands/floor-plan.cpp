@@ -13,7 +13,7 @@ namespace {
 void drawImages(const Scan& scan, const fs::path& folder) {
     std::error_code error;
     fs::create_directories(folder, error);
-    if (!fs::is_directory(folder)) throw CommandError("\"" + folder.string() + "\" is no folder and can't be made one");
+    if (!fs::is_directory(folder)) throw CommandError("\"" + folder.string() + "\" is not a folder and can't be made one");
     const FloorPlanFrame frame = orThrow(drawFloorPlan(scan, folder, terminalJob("Drawing the floor plan's images")));
     const std::string density = folder / "density.png", normal = folder / "normal.png";
     if (wantsJson())

@@ -75,7 +75,7 @@ void fuse(const Arguments& arguments) {
     if (wantsJson())
         return printJson({{"model", path}, {"frames", used}, {"faces", saved.numFaces}, {"vertices", saved.numVerts}, {"seconds", seconds}});
     std::printf("Fused %zu frames into %llu faces in %.1f s: %s\n", used, static_cast<unsigned long long>(saved.numFaces), seconds, path.c_str());
-    if (!dense) std::printf("Depth counted up to %g m; --set maxDepthRange=METRES changes that\n", AppSettings::maxDepthRange.get());
+    if (!dense) std::printf("Depth counted up to %g m; --set maxDepthRange=METERS changes that\n", AppSettings::maxDepthRange.get());
 }
 
 }  // namespace

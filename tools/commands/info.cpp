@@ -26,7 +26,7 @@ void show(const Arguments& arguments) {
     line("Model", mesh ? mesh->filename().string() + (scan->hasTexturedModel() ? ", textured" : "") : "none");
     line("Vertices", std::to_string(info.numVertices));
     line("Faces", std::to_string(info.numFaces));
-    line("Images", std::to_string(scan->numFrameImages()) + " colour, " + std::to_string(scan->numDepthImages()) + " depth");
+    line("Images", std::to_string(scan->numFrameImages()) + " color, " + std::to_string(scan->numDepthImages()) + " depth");
     if (auto place = scan->gpsCoordinateString()) line("Position", *place);
     if (info.meta_code) line("Code", oneLine(*info.meta_code));
     if (info.meta_notes) line("Notes", oneLine(*info.meta_notes));

@@ -43,7 +43,7 @@ void mvicpRun(const Arguments& arguments) {
 }
 
 extern const Command mvicpCommand{
-    "mvicp", "SCAN", "makes the model of a front-camera scan, whose places nobody recorded",
+    "mvicp", "SCAN", "makes the model of a front-camera scan, whose poses weren't recorded",
     {{"preset", "NAME", "fast, defaults, hq, odometry or odometry-big"},
      {"mode", "NAME", "normal, fragments or odometry; the preset's if not given"},
      {"tracks", "", "draws the points that it follows into a video"},

@@ -106,7 +106,7 @@ Eigen::Vector3f offset(const std::string& text) {
     float x = 0, y = 0, z = 0;
     int read = 0;
     if (std::sscanf(text.c_str(), "%f,%f,%f%n", &x, &y, &z, &read) != 3 || read != int(text.size()) || !(Eigen::Vector3f(x, y, z).cwiseAbs().maxCoeff() < 5000))
-        throw UsageError("\"--move\" must be like 1.5,0,-2, in metres");
+        throw UsageError("\"--move\" must be like 1.5,0,-2, in meters");
     return {x, y, z};
 }
 
@@ -177,10 +177,10 @@ extern const Command newProjectCommand{"new-project", "TITLE", "makes a project,
 extern const Command addCommand{"add", "PROJECT [SCAN…]", "adds scans to a project, or a reference to align them to",
                                 {{"reference", "FILE.ply", "a cloud of points; replaces an earlier one"}}, add};
 extern const Command placeCommand{"place", "PROJECT SCAN", "moves a scan within its project",
-                                  {{"move", "X,Y,Z", "by metres; y is up"},
+                                  {{"move", "X,Y,Z", "by meters; y is up"},
                                    {"turn", "DEGREES", "to the left around the upright axis through its middle"},
                                    {"burn", "", "writes the new place into the scan's files"}}, place};
 extern const Command removeCommand{"remove", "PROJECT SCAN", "takes a scan out of a project and keeps it in the library", {}, takeOut};
-extern const Command alignCommand{"align", "PROJECT [SCAN]", "lays a scan on the project's reference by their surfaces and colours",
+extern const Command alignCommand{"align", "PROJECT [SCAN]", "lays a scan on the project's reference by their surfaces and colors",
                                   {{"to", "SCAN", "on another scan instead"},
                                    {"initial", "", "the alignment scan, by which later captures find their places"}}, align};

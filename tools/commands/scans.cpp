@@ -19,7 +19,7 @@ void listPhotographsWithoutPoses() {
     for (const auto& folder : *folders) {
         std::error_code error;
         const bool lost = std::filesystem::exists(folder / "frame_00000.jpg", error) && !std::filesystem::exists(folder / "frame_00000.json", error);
-        if (lost && !Scan::init(folder)) std::printf("%s is no scan: photographs without poses\n", oneLine(folder.filename()).c_str());
+        if (lost && !Scan::init(folder)) std::printf("%s is not a scan: photographs without poses\n", oneLine(folder.filename()).c_str());
     }
 }
 

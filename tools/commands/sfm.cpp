@@ -26,7 +26,7 @@ void sfmPoses(const Arguments& arguments) {
                           {"points", folder + "/sfm_points.ply"}, {"photographs", report.photographs}, {"placed", report.placed},
                           {"numPoints", report.points}, {"seconds", report.seconds}, {"used", poses.used}, {"optimizedPosesGoBefore", optimized}});
     }
-    const char* use = !poses.used ? "" : optimized ? "The scan's optimized poses go before them: poses --remove takes those away.\n"
+    const char* use = !poses.used ? "" : optimized ? "The scan's optimized poses take precedence: poses --remove takes those away.\n"
                                                    : "refine, texture, process and cloud now use these poses; --remove goes back to the recorded ones.\n";
     std::printf("%s\n%sSee the points: orvalis view %s/sfm_points.ply\n", describe(poses).c_str(), use, folder.c_str());
 }

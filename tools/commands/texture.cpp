@@ -42,10 +42,10 @@ void texture(const Arguments& arguments) {
 }
 
 extern const Command textureCommand{
-    "texture", "SCAN", "colours the mesh of a scan from its photographs",
+    "texture", "SCAN", "colors the mesh of a scan from its photographs",
     {{"quick", "", "within seconds, a photograph for every face"},
-     {"preview", "", "within seconds, one colour for every face"},
-     {"diagnose", "", "also draws which patch, photograph and how many photographs colour a face; see view --mode charts"},
+     {"preview", "", "within seconds, one color for every face"},
+     {"diagnose", "", "also draws which patch, photograph and how many photographs color a face; see view --mode charts"},
      {"mesh", "FILE", "another OBJ file than the scan's best mesh"},
      {"anyway", "", "continues even if edits are lost"}},
     texture};

@@ -76,7 +76,7 @@ void view(const Arguments& arguments) {
     }
     if (!model.notice.empty()) std::fprintf(stderr, "%s\n", model.notice.c_str());
     const bool colored = model.colored();
-    if (mode == "textured" && !colored) throw CommandError("\"" + arguments.words[0] + "\" has no texture and no colours");
+    if (mode == "textured" && !colored) throw CommandError("\"" + arguments.words[0] + "\" has no texture and no colors");
     logFormat("[view] loaded in %.2f s", seconds());
 
     OVSCNView view;

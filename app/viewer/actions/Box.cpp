@@ -4,7 +4,7 @@
 
 static void chooseOBBTolerance(Viewer& viewer) {
     auto choose = [&viewer](float tolerance, float voxelSize) { return [=, &viewer] { viewer.recalculateOBB(tolerance, voxelSize); }; };
-    Shell::get().alert("Choose Tolerance", "Only tested on high-res meshes",
+    Shell::get().alert("Choose Tolerance", "How closely should the box fit?",
                        {{.text = "Strict", .run = choose(0.01f, 0.01f)},
                         {.text = "Medium", .run = choose(0.15f, 0.05f)},
                         {.text = "Relaxed", .run = choose(0.5f, 0.05f)},

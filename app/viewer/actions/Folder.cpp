@@ -12,8 +12,8 @@ static void showScanInfo(Viewer& viewer) {
         auto size = allocatedSizeOfDirectory(scan->url);
         return QList<std::pair<QString, QString>>{
             {"Path", text(scan->url.filename().string())},
-            {"Num Images", QString::number(scan->numFrameImages())},
-            {"Num Depth", QString::number(scan->numDepthImages())},
+            {"Images", QString::number(scan->numFrameImages())},
+            {"Depth Images", QString::number(scan->numDepthImages())},
             {"Extendable", std::filesystem::exists(scan->url / "world_map.arkit", error) ? "Yes" : "No"},
             {"Total Size", QString::number(size ? double(*size) * 1e-6 : 0, 'f', 0) + " MB"}};
     }, [](const QList<std::pair<QString, QString>>& rows) {

@@ -72,7 +72,7 @@ void findRightFoot(Viewer& viewer) {
     viewer.showOverlay("search for a foot", {.modelOpacity = 0.5f});
     runWithHud("Finding Right Foot", [scan = *viewer.currentScan()](const Job& job) { return findRightFoot(scan, job); },
                [viewer = QPointer(&viewer)](const Result<RightFoot>& foot) {
-                   if (foot.cancelled()) Shell::get().showBanner("Cancelled. The scan is as it was.");
+                   if (foot.cancelled()) Shell::get().showBanner("Canceled. The scan is as it was.");
                    else if (!foot) Shell::get().alert("Alert", text(foot.reason()));
                    if (!viewer) return;
                    viewer->hideOverlay("search for a foot");

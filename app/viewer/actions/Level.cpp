@@ -6,7 +6,7 @@
 #include "app/viewer/LevelFloorTool.h"
 
 static void moveLevel(Viewer& viewer, const ScanMove& level) {
-    runWithHud("Levelling", [scan = std::make_shared<Scan>(*viewer.currentScan()), level](const Job&) { return levelScan(*scan, level); },
+    runWithHud("Leveling", [scan = std::make_shared<Scan>(*viewer.currentScan()), level](const Job&) { return levelScan(*scan, level); },
                [viewer = QPointer(&viewer)](const Result<bool>& moved) {
         if (!moved) return Shell::get().alert("Alert", text(moved.reason()));
         if (!viewer) return;

@@ -36,7 +36,7 @@ extern const std::vector<ViewerAction> linesActions{
     {.section = "Measure", .displayName = "Line Detection", .thumbName = "line-segments",
      .toolDetail = "Straight edges that the photos show",
      .run = [](Viewer& viewer) { findLines(viewer, false); }, .offered = hasFrames},
-    {.section = "Measure", .displayName = "Line Detection - merge", .thumbName = "line-segment",
+    {.section = "Measure", .displayName = "Line Detection, Merged", .thumbName = "line-segment",
      .toolDetail = "The same, one line for each edge",
      .run = [](Viewer& viewer) { findLines(viewer, true); }, .offered = hasFrames},
     {.section = "Measure", .displayName = "Hide Lines", .thumbName = "eye-slash", .toolDetail = "Back to the model alone",

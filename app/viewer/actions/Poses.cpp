@@ -9,7 +9,7 @@
 namespace {
 template <class Report>
 bool tellFailure(const Result<Report>& report) {
-    if (report.cancelled()) Shell::get().showBanner("Cancelled. The scan is as it was.");
+    if (report.cancelled()) Shell::get().showBanner("Canceled. The scan is as it was.");
     else if (!report) Shell::get().alert("Alert", text(report.reason()));
     return !report;
 }
@@ -36,12 +36,12 @@ void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
 }
 
 void runZOLTapped(Viewer& viewer) {
-    runWithHud("Running SFM", [scan = *viewer.currentScan()](const Job& job) { return findPhotoPoses(scan, job); },
+    runWithHud("Finding Poses", [scan = *viewer.currentScan()](const Job& job) { return findPhotoPoses(scan, job); },
                [scan = *viewer.currentScan()](const Result<PhotoPoses>& report) {
         if (tellFailure(report)) return;
         Shell::get().alert("Poses from Photos", text(describe(*report)) + "\n\n" +
                            (!report->used ? "The scan shows what it showed before."
-                            : hasOptimizedPoses(scan) ? "The scan also has optimized poses, which go before these until you remove them."
+                            : hasOptimizedPoses(scan) ? "The scan also has optimized poses, which take precedence until you remove them."
                                                       : "Refine and texture the scan to see it with its new poses."));
     });
 }

@@ -16,7 +16,7 @@ void runScanProcess(Viewer& viewer, std::shared_ptr<const ScanProcess> preset, c
     const Question large{!preset->canProcess(size), "Large Scan", "Scan may be too large to process.\nContinue anyway?", "Try Anyway"};
     auto closeSheet = [] { if (dynamic_cast<ProcessScanActionSheet*>(Shell::get().top())) Shell::get().dismiss(); };
     confirm({large}, [=, &viewer] {
-        runProcess(viewer, {.title = "Processing...", .detail = estimateText(preset->estimatedDuration(size)), .process = preset,
+        runProcess(viewer, {.title = "Processing…", .detail = estimateText(preset->estimatedDuration(size)), .process = preset,
                             .begins = closeSheet});
     });
 }
@@ -33,7 +33,7 @@ void runTrueDepthProcess(Viewer& viewer, const MVICPArgs& args) {
         shown->inScene = std::make_unique<RunInScene>(*viewer.sceneView.scene);
         process->observer = shown->inScene.get();
     };
-    runProcess(viewer, {.title = "Processing...", .detail = estimateText(process->estimatedDuration(viewer.scanSize())),
+    runProcess(viewer, {.title = "Processing…", .detail = estimateText(process->estimatedDuration(viewer.scanSize())),
                         .process = process, .begins = show, .newPlaces = true});
 }
 
@@ -41,14 +41,14 @@ void runTrueDepthProcess(Viewer& viewer, const MVICPArgs& args) {
 
 void convertToMesh(Viewer& viewer) {
     confirm({textureGoes(viewer)}, [&viewer] {
-        runOnScan(viewer, "Converting...", "Please Wait", Viewer::UntexturedModel,
+        runOnScan(viewer, "Converting…", "Please Wait", Viewer::UntexturedModel,
             [](Scan& scan, const Job& job) { return makeMeshOfPoints(scan, job); });
     });
 }
 
 /// Makes points of the depth images and shows them.
 void convertToPointCloud(Viewer& viewer) {
-    runOnScan(viewer, "Converting...", "Please Wait", Viewer::PointCloudModel,
+    runOnScan(viewer, "Converting…", "Please Wait", Viewer::PointCloudModel,
         [](Scan& scan, const Job& job) -> Result<SaveAnchorReturnInfo> {
         const auto made = makePointsOfDepth(scan, job);
         if (!made) return made.failure();
@@ -65,7 +65,7 @@ void refineMesh(Viewer& viewer, float millimetres) {
     process->smoothingIterations = 0;
     process->simplificationFraction = 1;
     process->autoSetSimplifySettings = false;
-    runProcess(viewer, {"Refining...", QString("Voxel Size: %1 mm").arg(double(millimetres)), Viewer::UntexturedRefinedModel, process});
+    runProcess(viewer, {"Refining…", QString("Voxel Size: %1 mm").arg(double(millimetres)), Viewer::UntexturedRefinedModel, process});
 }
 
 void refineMeshTapped(Viewer& viewer) {

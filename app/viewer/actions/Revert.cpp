@@ -26,6 +26,6 @@ static void deleteTexturedMesh(Viewer& viewer) {
 extern const std::vector<ViewerAction> revertActions{
     {.section = "Process", .displayName = "Revert Mesh", .thumbName = "clock-counter-clockwise",
      .toolDetail = "Back to the mesh as captured", .run = revertMesh},
-    {.section = "Process", .displayName = "Delete Texture", .thumbName = "eraser", .toolDetail = "Back to the mesh without colours",
+    {.section = "Process", .displayName = "Delete Texture", .thumbName = "eraser", .toolDetail = "Back to the mesh without colors",
      .requiresTexture = true, .run = deleteTexturedMesh},
 };

@@ -10,7 +10,7 @@ static void start(Viewer& viewer, const ProcessRun& run, ScanWork work, std::fun
                [viewer = QPointer(&viewer), result = run.result, newPlaces = run.newPlaces, refused = std::move(refused)]
                (const Result<SaveAnchorReturnInfo>& made) {
                    const bool asks = !made && refused && made.reason() == editsWouldGo;
-                   if (made.cancelled()) Shell::get().showBanner("Cancelled. The scan is as it was.");
+                   if (made.cancelled()) Shell::get().showBanner("Canceled. The scan is as it was.");
                    else if (!made && !asks) Shell::get().alert("Alert", text(made.reason()));
                    if (!viewer) return;
                    if (made && newPlaces) viewer->forgetPlaces();
@@ -57,5 +57,5 @@ void confirm(QList<Question> questions, std::function<void()> run) {
 }
 
 Question textureGoes(const Viewer& viewer) {
-    return {viewer.currentScan()->hasTextureFiles(), "Existing texture", "Existing texture will be removed.\nContinue?", "Ok"};
+    return {viewer.currentScan()->hasTextureFiles(), "Existing texture", "Existing texture will be removed.\nContinue?", "OK"};
 }

@@ -36,7 +36,7 @@ static void showSimplifyOptions(Viewer& viewer, SimplifyMethod method) {
                 [=, &viewer] { simplifyMesh(viewer, method, fraction); });
         }};
     };
-    Shell::get().alert("Simplify Mesh", "Choose how much to reduce mesh size...",
+    Shell::get().alert("Simplify Mesh", "Choose how much smaller the mesh gets",
                        {choice("High:     90% reduction", 0.1f), choice("Medium:   75% reduction", 0.25f),
                         choice("Medium:   50% reduction", 0.5f), choice("Low:      25% reduction", 0.75f), cancelAction});
 }

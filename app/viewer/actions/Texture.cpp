@@ -24,7 +24,7 @@ static void chooseTextureMode(Viewer& viewer) {
     auto run = [&viewer](const char* event, const QString& detail, std::shared_ptr<const ScanProcess> process) {
         return [=, &viewer] {
             logEvent(event);
-            runProcess(viewer, {"Texturing...", detail, Viewer::TexturedModel, process});
+            runProcess(viewer, {"Texturing…", detail, Viewer::TexturedModel, process});
         };
     };
     auto full = std::make_shared<TextureScanProcess>();
@@ -35,21 +35,20 @@ static void chooseTextureMode(Viewer& viewer) {
     Shell::get().alert("Texture Mode", "Choose a texture mode.\nPreview mode is fast, but low quality",
                        {{.text = "High Quality" + estimate, .run = run("texture_mesh_hq", estimateText(seconds), full)},
                         {.text = "Preview Mode", .run = run("texture_mesh_preview", "Please Wait", preview)},
-                        {.text = "Preview Mode ++", .run = run("texture_mesh_preview_full", "Please Wait", better)}, cancelAction});
+                        {.text = "Better Preview", .run = run("texture_mesh_preview_full", "Please Wait", better)}, cancelAction});
 }
 
 static void textureTapped(Viewer& viewer) {
     const Scan& scan = *viewer.currentScan();
     const auto& info = scan.scanInfo;
-    const QString menu = AppUI::isPhone() ? "more" : "refine";
     const Question large{info && info->numVertices > AppSettings::maxOutputFaces(), "Large Scan",
                          "Scan may be too large to texture.\nWould you like to 'simplify' the scan first?\n\n"
-                         "(You can simplify from the '" + menu + "' menu; run more than once to decrease size)", "Texture Anyway", "Cancel",
+                         "(You can simplify from \"More\"; run more than once to decrease size)", "Texture Anyway", "Cancel",
                          Action{.text = "Simplify", .run = [&viewer] { simplifyMesh(viewer, SimplifyMethod::Automatic, 0.5f); }}};
     confirm({large}, [&viewer] { chooseTextureMode(viewer); });
 }
 
 extern const std::vector<ViewerAction> textureActions{
-    {.section = "Process", .displayName = "Texture", .thumbName = "paint-brush", .toolDetail = "Colours from the photos",
+    {.section = "Process", .displayName = "Texture", .thumbName = "paint-brush", .toolDetail = "Colors from the photos",
      .run = textureTapped, .offered = hasMesh},
 };

@@ -71,7 +71,7 @@ Result<void> write_ply_points(const std::filesystem::path& path, const Reference
     });
     size_t count = 0;
     for (const auto& layer : layers) count += layer.size();
-    if (!count) return Failure{"No surface lies in the grid, which begins half a metre before the first camera and ends 3 m behind that"};
+    if (!count) return Failure{"No surface lies in the grid, which begins half a meter before the first camera and ends 3 m behind that"};
     OutputFile file(path);
     file.write("ply\nformat binary_little_endian 1.0\nelement vertex " + std::to_string(count) +
                "\nproperty float x\nproperty float y\nproperty float z\nend_header\n");

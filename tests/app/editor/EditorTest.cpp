@@ -71,7 +71,7 @@ TEST_F(EditorTest, CancelAndDiscardLeaveTheFileAsItIs) {
 
     Shell::get().push(editor = new ObjEditorViewController(scan));
     settle();
-    open("Crop with Sphere");
+    open("Crop With Sphere");
     click("tool-Crop");
     click("tool-Done");
     EXPECT_NE(faces(), all);
@@ -90,7 +90,7 @@ TEST_F(EditorTest, CancelAndDiscardLeaveTheFileAsItIs) {
 }
 
 TEST_F(EditorTest, EnterKeepsWhatWasChanged) {
-    open("Crop with Sphere");
+    open("Crop With Sphere");
     click("tool-Crop");
     click("tool-Done");
     click("back");
@@ -101,7 +101,7 @@ TEST_F(EditorTest, EnterKeepsWhatWasChanged) {
 }
 
 TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
-    open("Crop with Sphere");
+    open("Crop With Sphere");
     click("tool-Crop");
     EXPECT_FALSE(Shell::get().mayQuit());
     CloseCatcher closing(window().quick());

@@ -78,7 +78,7 @@ TEST_F(LibraryTest, OnlyWhatIsOnScreenIsDeleted) {
     EXPECT_EQ(text("summary"), "0 selected");
     click("scan-Chair");
     click("delete-selected");
-    click("menu-Delete 1 Models");
+    click("menu-Delete 1 Model");
     waitUntilGone(scans["Chair"]->url);
     EXPECT_TRUE(fs::exists(scans["Table lamp"]->url));
     // Escape ends the search, then select mode.

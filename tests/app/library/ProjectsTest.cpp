@@ -29,7 +29,7 @@ protected:
     static void make(const QString& title) {
         click("new");
         type(title);
-        click("alert-Ok");
+        click("alert-OK");
     }
     static void writeCloud(const fs::path& file) {
         ASSERT_TRUE(writeFile(file, "ply\nformat ascii 1.0\nelement vertex 4\nproperty float x\nproperty float y\nproperty float z\nend_header\n"

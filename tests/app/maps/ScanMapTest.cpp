@@ -129,7 +129,7 @@ TEST_F(ScanMapTest, TheViewerAsksBeforeItShowsTheMap) {
     click("alert-OK");
     ASSERT_TRUE(map());
     EXPECT_TRUE(map()->found());
-    EXPECT_TRUE(text("info").startsWith("GPS Accuracy:  <   5 meters"));
+    EXPECT_TRUE(text("info").startsWith("GPS Accuracy: < 5 meters"));
     EXPECT_EQ(text("showRoute"), "Show Route");
     click("showRoute");
     EXPECT_EQ(text("showRoute"), "Hide Route");
@@ -171,7 +171,7 @@ TEST_F(ScanMapTest, WithoutFixesItSaysSo) {
     }
     Shell::get().present(new WKMapViewController(scan), Layer::FullScreen);
     settle();
-    EXPECT_EQ(text("alert-message"), "Sorry GPS quality not good enough to localize\nTake a longer scan outdoors.");
+    EXPECT_EQ(text("alert-message"), "The GPS signal was too weak to find the place\nTake a longer scan outdoors.");
     click("alert-OK");
     EXPECT_FALSE(item("openInBrowser")->isEnabled());
 }

@@ -69,18 +69,18 @@ protected:
 
 TEST_F(ComposerTest, TapsSelectAndTheMenuFollows) {
     click("actions");
-    EXPECT_EQ(menu(), QStringList({"Capture Un-aligned Scan", "Capture Initial Alignment", "Save - All Transforms"}));
+    EXPECT_EQ(menu(), QStringList({"Capture Unaligned Scan", "Capture Initial Alignment", "Save All Positions"}));
     press(Qt::Key_Escape);
     tap("Room B");
     tap("Room A");
     ASSERT_EQ(composer->composition()->scanItems().size(), 2u);
     EXPECT_EQ(composer->composition()->scanItems()[0]->displayName(), "Room B");   // first selected, first taken
     click("actions");
-    EXPECT_EQ(menu(), QStringList({"Capture Un-aligned Scan", "Run ICP - Selected Scans", "Capture Initial Alignment", "Save - All Transforms"}));
+    EXPECT_EQ(menu(), QStringList({"Capture Unaligned Scan", "Align Selected Scans", "Capture Initial Alignment", "Save All Positions"}));
     press(Qt::Key_Escape);
     tap("Room B");
     click("actions");
-    EXPECT_TRUE(menu().contains("Burn Selected Transform"));
+    EXPECT_TRUE(menu().contains("Write Position into Files"));
     EXPECT_FALSE(menu().contains("Delete Cached Point Cloud"));
     press(Qt::Key_Escape);
     press(Qt::Key_Escape);
@@ -94,7 +94,7 @@ TEST_F(ComposerTest, MovedScansAreSavedOrAskedAbout) {
     const Vector3f by(0.5f, 0, -1);
     composer->setPosition(composer->position() + by);
     click("actions");
-    click("menu-Save - All Transforms");
+    click("menu-Save All Positions");
     waitFor([&] { return stored(0).col(3).head<3>().isApprox(by); });
     EXPECT_TRUE(stored(1).col(3).head<3>().isApprox(by + Vector3f(8, 0, 0)));
     EXPECT_FLOAT_EQ(stored(2)(0, 3), 16);
@@ -117,7 +117,7 @@ TEST_F(ComposerTest, ABurntScanTurnsOnTheSpot) {
     composer->select(item("Room C"), true);
     const Vector3f middle = node("Room C")->worldBounds().center();
     click("actions");
-    click("menu-Burn Selected Transform");
+    click("menu-Write Position into Files");
     waitFor([&] { return composer->tasks().isEmpty() && !composer->busy(); });
     EXPECT_LT((node("Room C")->worldBounds().center() - middle).norm(), 1e-3f);
     composer->select(item("Room C"), true);

@@ -50,12 +50,12 @@ TEST_F(Compositions, TheMenuFitsTheSelection) {
     const auto a = saveSmallScan("a"), b = saveSmallScan("b");
     ASSERT_TRUE(project->addScan(*a) && project->addScan(*b));
     Composition composition(project);
-    const std::string always = "Capture Un-aligned Scan\nCapture Initial Alignment\nSave - All Transforms\n";
+    const std::string always = "Capture Unaligned Scan\nCapture Initial Alignment\nSave All Positions\n";
     EXPECT_EQ(titlesOf(composition), always);
     composition.select(itemOf(composition, *b));
-    EXPECT_EQ(titlesOf(composition), "Capture Un-aligned Scan\nCapture Initial Alignment\nBurn Selected Transform\nSave - All Transforms\n");
+    EXPECT_EQ(titlesOf(composition), "Capture Unaligned Scan\nCapture Initial Alignment\nWrite Position into Files\nSave All Positions\n");
     composition.select(itemOf(composition, *a));
-    EXPECT_EQ(titlesOf(composition), "Capture Un-aligned Scan\nRun ICP - Selected Scans\nCapture Initial Alignment\nSave - All Transforms\n");
+    EXPECT_EQ(titlesOf(composition), "Capture Unaligned Scan\nAlign Selected Scans\nCapture Initial Alignment\nSave All Positions\n");
     EXPECT_EQ(composition.scanItems()[0], itemOf(composition, *b));   // selected first
     composition.clearSelection();
     EXPECT_EQ(titlesOf(composition), always);

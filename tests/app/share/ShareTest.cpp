@@ -101,7 +101,7 @@ TEST_F(ShareTest, SketchfabFromLoginToPage) {
     // Now that somebody is logged in, the row has a way out.
     waitFor([] { return has("options-Sketchfab"); });
     click("options-Sketchfab");
-    answer("Sketchfab Options", "Logout");
+    answer("Sketchfab Options", "Log Out");
     waitFor([] { return !has("options-Sketchfab"); });
     EXPECT_EQ(SketchfabService::token(), "");
 }
@@ -231,7 +231,7 @@ TEST_F(ShareTest, ScanServerGetsTheWholeScan) {
                   {"PUT /scans/api/scan", {{"status", 403}, {"times", 1}, {"body", {{"message", "No more scans"}}}}}});
     EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(),
               "Remote Upload error: The server refused with status 403: No more scans");
-    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: File Failed Upload");
+    EXPECT_EQ(OrvalisServerService::uploadScan(*scan, {}, {}).reason(), "Remote Upload error: The server didn't take a file");
 }
 
 TEST_F(ShareTest, SavesFilesAndHandsThemOn) {
@@ -240,7 +240,7 @@ TEST_F(ShareTest, SavesFilesAndHandsThemOn) {
     click("input-Save To");
     press(Qt::Key_A, Qt::ControlModifier);
     type(QString::fromStdString(out.path().string()));
-    click("export-iMessage  /  USDZ");
+    click("export-iMessage / USDZ");
     answer("Saved", "Copy");
     const auto urls = QGuiApplication::clipboard()->mimeData()->urls();
     ASSERT_EQ(urls.size(), 1);

@@ -65,7 +65,7 @@ TEST_F(FrontCameraTest, AFailedRunIsToldAndChangesNothing) {
     process();
     waitFor([] { return !Shell::get().hud(); });
     settle();
-    EXPECT_EQ(text("alert-message"), "This is no scan of the front camera: it has no calibrations");
+    EXPECT_EQ(text("alert-message"), "This is not a scan of the front camera: it has no calibrations");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(scan->url), {}), before);
     EXPECT_EQ(clouds(), 0u);
 }

@@ -29,7 +29,7 @@ TEST_F(LineRunsTest, EachRunReplacesTheLinesOfTheOneBefore) {
     ASSERT_FALSE(all->children().empty());
     const float opacity = all->children()[0]->opacity();   // the line's score
     EXPECT_TRUE(opacity >= 0.5f && opacity <= 1);
-    run("Line Detection - merge");
+    run("Line Detection, Merged");
     EXPECT_LT(viewer->overlay("lines")->children().size(), all->children().size());
     EXPECT_FALSE(all->parent());
     EXPECT_TRUE(viewer->overlay("lines")->parent());

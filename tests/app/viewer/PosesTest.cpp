@@ -37,7 +37,7 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     viewer->performMeshAction("Optimize Poses");
     EXPECT_EQ(text("alert-title"), "Existing texture");
     EXPECT_TRUE(table->hasTexturedModel());
-    click("alert-Ok");
+    click("alert-OK");
     waitForRun();
     EXPECT_EQ(text("alert-title"), "Poses Optimized");
     click("alert-OK");

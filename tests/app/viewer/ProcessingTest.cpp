@@ -59,7 +59,7 @@ TEST_F(ProcessingTest, EditsAndTexturesAreLostOnlyWithConsent) {
     click("alert-Medium:   50% reduction");
     EXPECT_EQ(text("alert-title"), "Existing texture");
     const int64_t faces = scan->scanInfo->numFaces;
-    click("alert-Ok");
+    click("alert-OK");
     waitForRun();
     EXPECT_FALSE(scan->hasTexturedModel());
     EXPECT_LT(scan->scanInfo->numFaces, 0.6 * double(faces));

@@ -190,7 +190,7 @@ TEST_F(ViewerTest, ImagesCamerasAndInformationOpenFromTheMenu) {
     viewer->performMeshAction("Scan Info");
     waitFor([&] { return Shell::get().layers().size() == 2; });
     settle();
-    EXPECT_EQ(text("value-Num Images"), "6");
+    EXPECT_EQ(text("value-Images"), "6");
     EXPECT_EQ(text("value-Extendable"), "No");
 }
 
