@@ -14,7 +14,7 @@ constexpr int side = 16, every = 4;          // pixels of a block, and between t
 constexpr int spots = side / every;
 constexpr int leastPoints = 4 * spots * spots;
 constexpr double reach = 0.015;              // metres from the plane: of a point, and of a block on the mean
-const double alike = std::cos(15 * M_PI / 180);   // the normals of a block and its plane
+const double alike = std::cos(10 * M_PI / 180);   // the normals of a block and its plane
 const Vector2i neighbours[] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}};
 
 /// The best plane through points that were added up.

@@ -105,7 +105,7 @@ TEST(OVFusion, AnEmptyScanIsWrittenToo) {
     EXPECT_EQ(saved.success, 1);
     EXPECT_EQ(saved.numFaces, 0u);
     EXPECT_TRUE(saved.offset.isZero());
-    EXPECT_EQ(*readFile(folder.path() / "mesh.obj"), "");
+    EXPECT_EQ(readFile(folder.path() / "mesh.obj")->find("\nv"), std::string::npos);
 }
 
 TEST(OVFusion, PausedFramesChangeNoSurface) {

@@ -40,18 +40,18 @@ TEST(Checksum, IsTheStandardOne) {
 TEST_F(ExportedText, HoldsEveryCornerOnceAndPolygonsAsFans) {
     const auto obj = write("a.obj", quad);
     ASSERT_TRUE(convertObjToUSDA(obj, folder.path() / "a.usda", "t.jpg", "extent =", "__texture__ __texture__"));
-    EXPECT_EQ(textOf("a.usda"), "extent =[(0.000, 0.000, 0.000), (1.000, 1.000, 0.000)]\n"
+    EXPECT_EQ(textOf("a.usda"), "extent =[(0.000000, 0.000000, 0.000000), (1.000000, 1.000000, 0.000000)]\n"
                                 "int[] faceVertexCounts = [3, 3]\n"
                                 "int[] faceVertexIndices = [0,1,2,0,2,3]\n"
                                 "rel material:binding = </scan/Materials/defaultMaterial>\n"
-                                "point3f[] points = [(0.000, 0.000, 0.000),(1.000, 0.000, 0.000),(1.000, 1.000, 0.000),(0.000, 1.000, 0.000)]\n"
+                                "point3f[] points = [(0.000000, 0.000000, 0.000000),(1.000000, 0.000000, 0.000000),(1.000000, 1.000000, 0.000000),(0.000000, 1.000000, 0.000000)]\n"
                                 "texCoord2f[] primvars:st = [(0.0000, 0.0000),(1.0000, 0.0000),(1.0000, 1.0000),(0.0000, 1.0000)] (\n"
                                 "   interpolation = \"faceVarying\"\n)\n int[] primvars:st:indices = [0,1,2,0,2,3]\n"
                                 "t.jpg __texture__");
     ASSERT_TRUE(convertObjToDAE_textured(obj, folder.path() / "a.dae", "t.jpg",
                                          "__texture_name__ __positions_count__ __vertex_count__ __coord_count__ __uv_count__ __face_count__"
                                          "<__positions__><__uvs__><__faces__>__face_count__"));
-    EXPECT_EQ(textOf("a.dae"), "t.jpg 12 4 8 4 2<0.000 0.000 0.000 1.000 0.000 0.000 1.000 1.000 0.000 0.000 1.000 0.000>"
+    EXPECT_EQ(textOf("a.dae"), "t.jpg 12 4 8 4 2<0.000000 0.000000 0.000000 1.000000 0.000000 0.000000 1.000000 1.000000 0.000000 0.000000 1.000000 0.000000>"
                                "<0.0000 0.0000 1.0000 0.0000 1.0000 1.0000 0.0000 1.0000><0 0 1 1 2 2 0 0 2 2 3 3>__face_count__");
 }
 

@@ -12,7 +12,7 @@ TEST(TriangleMeshObj, WritesPositionsAndTrianglesOnly) {
     mesh.ComputeVertexNormals(false);
     mesh.triangle_normals_.clear();
     ASSERT_TRUE(write_triangle_mesh_obj(path, mesh));
-    const std::string text = "# Obj  \nv 0.000 0.000 0.000\nv 1.000 0.000 0.000\nv 0.000 1.235 0.000\nf 1 2 3\n";
+    const std::string text = "# Obj  \nv 0.00000 0.00000 0.00000\nv 1.00000 0.00000 0.00000\nv 0.00000 1.23456 0.00000\nf 1 2 3\n";
     EXPECT_EQ(*readFile(path), text);
     EXPECT_FALSE(write_triangle_mesh_obj(folder.path() / "no/mesh.obj", mesh));
     mesh.PaintUniformColor({1, 0, 0});

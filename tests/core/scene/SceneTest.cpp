@@ -46,7 +46,9 @@ TEST_F(SceneFolder, HasAViewForEachPhotograph) {
     fs::create_directory(path("scan/elsewhere"));
     fs::rename(photographs[1].imagePath, path("scan/elsewhere/picture.jpg"));
     fs::create_symlink(path("scan/elsewhere/picture.jpg"), photographs[1].imagePath);
-    ASSERT_EQ(make_scene(scan, place).value(), photographs.size() - 1);
+    const auto made = make_scene(scan, place);
+    ASSERT_TRUE(made) << made.reason();
+    ASSERT_EQ(*made, photographs.size() - 1);
 
     auto scene = zol::Scene::load(place);
     ASSERT_EQ(scene->get_views().size(), photographs.size() - 1);
@@ -60,7 +62,7 @@ TEST_F(SceneFolder, HasAViewForEachPhotograph) {
     zol::View& view = *scene->get_views()[0];
     std::shared_ptr<const Pixels8> held = view.get_image("original");
     ASSERT_TRUE(held);
-    EXPECT_EQ(*held, *readImage(path("elsewhere.jpg")));
+    EXPECT_EQ(*held, *readImage(path("scan/elsewhere/picture.jpg")));
     EXPECT_FALSE(view.get_image("nothing"));
     parallelFor(64, [&](size_t) { EXPECT_EQ(view.get_image("original"), held); });
     EXPECT_EQ(view.cache_cleanup(), 0);
