@@ -91,7 +91,7 @@ bool read(const json& header, const fs::path& folder, Recording& recording) {
     const std::string earlier = header.at("earlier");
     if (earlier.empty()) return true;
     const fs::path besideThis = folder.parent_path().parent_path() / fs::path(earlier).filename();   // both were moved
-    for (const fs::path& place : {folder / earlierFolder, fs::path(earlier), besideThis})
+    for (const fs::path& place : {folder / earlierFolder, besideThis})
         if (!recording.earlier) recording.earlier = Scan::init(place);
     return recording.earlier != nullptr;
 }

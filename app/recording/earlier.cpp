@@ -19,7 +19,8 @@ std::string nextTitle(const std::string& title) {
     std::string name = title;
     int number = 2;
     const size_t blank = title.find_last_of(' '), digits = blank == title.npos ? 0 : title.size() - blank - 1;
-    if (digits >= 1 && digits <= 3 && std::all_of(title.end() - long(digits), title.end(), [](char c) { return c >= '0' && c <= '9'; }))
+    const bool continues = digits && taken.contains(title.substr(0, blank));   // "Room 12" is a name of its own without a "Room"
+    if (continues && digits <= 3 && std::all_of(title.end() - long(digits), title.end(), [](char c) { return c >= '0' && c <= '9'; }))
         name = title.substr(0, blank), number = std::stoi(title.substr(blank + 1)) + 1;
     while (taken.contains(name + " " + std::to_string(number))) ++number;
     return name + " " + std::to_string(number);

@@ -141,7 +141,14 @@ Result<SavedRecording> finishRecording(const fs::path& folder, const Job& job) t
     recording.scan = Scan::init(folder);
     recording.journal = *journal;
     if (!recording.scan) return Failure{"\"" + folder.string() + "\" can't be read"};
+    if (recording.purpose != AppCaptureMode::normal) recording.project = folder.parent_path();   // the library may have moved
     recording.keepsFolder = holdsSomething(folder);
+    if (recording.frames.empty() && content->points.empty() && recording.scan->meshURL()) {   // a finished scan with a stray journal
+        recording.journal.reset();
+        journal->reset();
+        removeJournal(folder);
+        return SavedRecording{recording.scan, ""};
+    }
     const TemporaryFolder aside(folder);
     struct Undo {
         const fs::path &aside, &folder;

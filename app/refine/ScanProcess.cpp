@@ -99,6 +99,14 @@ std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
     return made;
 }
 
+Result<void> moveModel(const fs::path& path, const Eigen::Matrix4f& transform) {
+    SimpleMesh mesh;
+    if (mesh.loadObj(path) != 0) return Failure{"Can't read \"" + path.string() + "\""};
+    mesh.applyTransform(transform);
+    if (mesh.saveObj(path) != 0) return Failure{"Can't write \"" + path.string() + "\""};
+    return {};
+}
+
 bool texturedModelIsEdited(const Scan& scan) {
     return scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
 }
@@ -171,6 +179,9 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
 
     const bool refined = present(run->folder() / "export_refined.obj"), textured = present(run->folder() / "textured_output.obj");
     if (!refined && !textured) return Failure{"Processing made no model"};
+    const bool keepsEdits = textured && texturedModelIsEdited(scan) && !losesEdits(scan);   // the edited model itself was colored
+    if (keepsEdits && scan.scanInfo->editTransform)
+        if (auto moved = moveModel(run->folder() / "textured_output.obj", *scan.scanInfo->editTransform); !moved) return moved.failure();
     std::vector<std::string> outdated;   // those pictures fit only their own texture
     for (const TexturePicture& picture : texturePictures)
         if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);
@@ -178,10 +189,11 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
     if (present(run->folder() / "optimized_poses") && !present(run->folder() / "tracks.mp4")) outdated.push_back("tracks.mp4");
     auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
         record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
-        if (textured) record.forgetEdit();
+        if (keepsEdits) record.refinedSinceTextured = false;
+        else if (textured) record.forgetEdit();
         else record.refinedSinceTextured = scan.hasTextureFiles();
         if (captured) record.numVertices_orig = int64_t(uint32_t(captured)), record.numFaces_orig = int64_t(captured >> 32);
-        if (refined) record.modifiedStatusRefinedModel = textured ? ScanInfo::ModifiedStatus::NotModified : ScanInfo::ModifiedStatus::Modified;
+        if (refined) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;   // the user changed nothing on it
     });
     if (!finished) return finished.failure();
     job.report(1);
@@ -316,9 +328,17 @@ Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& s
 
 // --- presets ---
 
+/// Of the newest mesh, as everywhere.
+template <class Process>
+static std::unique_ptr<ScanProcess> texturing() {
+    auto process = std::make_unique<Process>();
+    process->useRefinedMeshIfAvailable = true;
+    return process;
+}
+
 std::unique_ptr<ScanProcess> ScanProcessing::preset(ProcessScanPresetType type, const ScanSize& scan) {
-    if (type == ProcessScanPresetType::MediumQuality) return std::make_unique<TextureScanProcess>();
-    if (type == ProcessScanPresetType::FastQuality) return std::make_unique<QuickTextureScanProcess>();
+    if (type == ProcessScanPresetType::MediumQuality) return texturing<TextureScanProcess>();
+    if (type == ProcessScanPresetType::FastQuality) return texturing<QuickTextureScanProcess>();
     auto process = std::make_unique<HighQualityProcess>();
     process->isRefineEnabled = scan.isRefineable();
     if (type == ProcessScanPresetType::HighQuality) {

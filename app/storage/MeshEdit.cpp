@@ -1,19 +1,38 @@
 #include "app/storage/MeshEdit.h"
 
+#include "app/storage/EditedModel.h"
 #include "app/storage/ScanRun.h"
-#include "core/geometry/SimpleObjMesh.h"
+#include "core/geometry/SimpleMesh.h"
+#include "core/meshing/Weld.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 
 namespace fs = std::filesystem;
 
+/// What the user cut out of the textured model stays cut when its texture goes. `folder` then takes that shape, in its captured place.
+static Result<fs::path> meshToChange(const Scan& scan, const fs::path& folder) {
+    const bool edited = scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
+    if (!edited || !scan.hasTexturedModel()) return *scan.untexturedMeshURL();
+    const auto model = EditedModel::open(scan);
+    if (!model) return model.failure();
+    SimpleMesh shape = *model->mesh;
+    shape.applyTransform(model->editedFromCaptured.inverse());
+    shape.texture_path.clear();
+    weld(shape.mesh);
+    const fs::path path = folder / "edited.obj";
+    if (shape.saveObj(path) != 0) return Failure{"Can't write \"" + path.string() + "\""};
+    return path;
+}
+
 Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool dropTexture, const Job& job) {
-    const auto input = scan.untexturedMeshURL();
-    if (!input) return Failure{"The scan has no untextured mesh"};
+    if (!scan.untexturedMeshURL()) return Failure{"The scan has no untextured mesh"};
     if (scan.hasTextureFiles() && !dropTexture) return Failure{"The scan has a texture, which would be lost"};
 
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    const auto input = meshToChange(scan, run->folder());
+    if (!input) return input.failure();
     const SaveAnchorReturnInfo info = work(*input, run->folder() / "export_refined.obj", job);
     if (job.cancelled()) return Failure::cancelled();
     if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};

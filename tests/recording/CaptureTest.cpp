@@ -446,6 +446,26 @@ TEST_F(Capture, WhatIsLeftForLaterIsFinishedLater) {
     EXPECT_TRUE(interruptedRecordings().empty());
 }
 
+TEST_F(Capture, AnInterruptedProjectRecordingIsFinishedWhereTheProjectIsNow) {
+    const fs::path project = documents.path() / "project", moved = documents.path() / "moved";
+    fs::create_directories(project);
+    open(std::make_unique<Wall>(), ScanMode::LowRes);
+    controller->currentProject = project, controller->appCaptureMode = ViewController::AppCaptureMode::captureNewProjectScan;
+    SessionDriver driver(*controller, {.checksDisk = false});
+    while (driver.step() != SessionDriver::Step::Ended) {}
+    const fs::path folder = controller->currentScan->url;
+    ASSERT_EQ(folder.parent_path(), project);
+    fs::create_directories(folder / "export.obj" / "in the way");
+    driver.finish();
+    screen.actions.at(0).chosen();   // "Later"
+    controller.reset();
+    fs::rename(project, moved);
+    const auto finished = finishRecording(moved / folder.filename());
+    ASSERT_TRUE(finished && finished->scan);
+    EXPECT_EQ(finished->scan->url, moved / folder.filename());
+    EXPECT_GT(finished->scan->numFrameImages(), 0u);
+}
+
 TEST_F(Capture, OnlyAKnownPlaceCanBeExtended) {
     open(std::make_unique<Wall>(), ScanMode::LowRes);
     record();

@@ -2,7 +2,9 @@
 #include "app/refine/ScanProcess.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/EditedModel.h"
+#include "app/storage/MeshEdit.h"
 #include "core/base/OutputFile.h"
+#include "core/meshing/MeshFiles.h"
 #include "tests/support/FolderContents.h"
 
 #include <gtest/gtest.h>
@@ -40,7 +42,7 @@ TEST_F(ScanProcessTest, EveryPresetMakesATexturedModel) {
     }
 }
 
-TEST_F(ScanProcessTest, AnEditedModelIsTexturedInItsCapturedPlace) {
+TEST_F(ScanProcessTest, AnEditedModelThatIsTexturedStaysAsItWasEdited) {
     ASSERT_TRUE(preset(FastQuality)->run(*scan));
     const float before = EditedModel::open(*scan)->mesh->mesh.positions[0];
     Eigen::Matrix4f aside = Eigen::Matrix4f::Identity();
@@ -50,8 +52,9 @@ TEST_F(ScanProcessTest, AnEditedModelIsTexturedInItsCapturedPlace) {
     texture.mesh = scan->url / ".." / scan->url.filename() / "textured_output.obj";   // as people may type it
     const auto made = texture.run(*scan);
     ASSERT_TRUE(made) << made.reason();
-    EXPECT_NEAR(EditedModel::open(*scan)->mesh->mesh.positions[0], before, 20);
-    EXPECT_FALSE(scan->scanInfo->editTransform);
+    EXPECT_NEAR(EditedModel::open(*scan)->mesh->mesh.positions[0], before + 100, 20);
+    EXPECT_TRUE(scan->scanInfo->editTransform);
+    EXPECT_TRUE(QuickTextureScanProcess().losesEdits(*scan));
 }
 
 TEST_F(ScanProcessTest, WithoutDepthTheCapturedMeshIsSmoothedAndSimplified) {
@@ -122,10 +125,21 @@ TEST_F(ScanProcessTest, ARefinedMeshHidesTheTextureUntilItIsDeleted) {
     ASSERT_TRUE(refined);
     EXPECT_FALSE(scan->hasTexturedModel());
     EXPECT_EQ(scan->scanInfo->numFaces, int64_t(refined->numFaces));
-    EXPECT_TRUE(HighQualityProcess().losesEdits(*scan));
+    EXPECT_FALSE(HighQualityProcess().losesEdits(*scan));
     ASSERT_TRUE(scan->deleteRefinedMesh());
     EXPECT_TRUE(scan->hasTexturedModel());
     EXPECT_EQ(scan->scanInfo->numFaces, faces);
+}
+
+TEST_F(ScanProcessTest, WhatWasCutOffStaysOffWhenTheTextureGoes) {
+    ASSERT_TRUE(preset(FastQuality)->run(*scan));
+    ASSERT_TRUE(EditedModel::open(*scan)->cropped([](SimpleMesh& mesh) { mesh.deleteVertsBelowAxisPlane(0, 0, true); }).save(*scan));
+    const auto made = editMesh(*scan, [](auto& in, auto& out, auto& job) { return SmoothMeshFile(in, out, 0, job); }, true, {});
+    ASSERT_TRUE(made) << made.reason();
+    SimpleObjMesh mesh;
+    ASSERT_TRUE(simple_obj_load((scan->url / "export_refined.obj").c_str(), mesh));
+    ASSERT_GT(mesh.numFaces(), 100u);
+    for (size_t i = 0; i < mesh.positions.size(); i += 3) ASSERT_LT(mesh.positions[i], 0.001f);
 }
 
 TEST_F(ScanProcessTest, NoRunReplacesAnEditedModelUnasked) {

@@ -32,6 +32,8 @@ static void mesh(const Arguments& arguments) {
         const auto scan = openScan(word);
         if (scan->hasTextureFiles() && canMeshPoints(*scan) && !arguments.has("drop-texture"))
             throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
+        if (std::filesystem::exists(scan->url / "export_refined.obj") && canMeshPoints(*scan) && !arguments.has("drop-texture"))
+            throw CommandError("The scan has a refined mesh, which would be lost; --drop-texture continues");
         made = orThrow(makeMeshOfPoints(*scan, terminalJob("Points to mesh")));
         output = scan->url / "export.obj";
     }
@@ -44,5 +46,5 @@ extern const Command meshCommand;
 const Command meshCommand{
     "mesh", "SCAN|FILE.ply", "makes a mesh of a point cloud",
     {{"out", "FILE", "the new OBJ file, when a PLY file is named"},
-     {"drop-texture", "", "goes on although the scan's texture is lost"}},
+     {"drop-texture", "", "goes on although the scan's texture or refined mesh is lost"}},
     mesh};

@@ -16,7 +16,7 @@ void poses(const Arguments& arguments) {
     if (remove) {
         if (auto removed = removeOptimizedPoses(*scan); !removed) throw CommandError(removed.reason());
         if (wantsJson()) return printJson({{"removed", folder}});
-        std::puts("The scan has its recorded poses again.");
+        std::puts("The scan has no optimized poses any more.");
         return;
     }
 

@@ -1,3 +1,4 @@
+#include "app/recording/Recording.h"
 #include "app/scene/Composition.h"
 #include "app/storage/Scan.h"
 #include "platform/preferences/Folders.h"
@@ -55,7 +56,11 @@ void show(Project& project) {
     if (wantsJson()) return printJson(describe(project, true));
     std::printf("%s\n%s\n", titleOf(project).c_str(), project.url.c_str());
     const auto items = project.projectInfo.scene->allDescendants();
-    if (items.empty()) std::puts("No scans");
+    std::vector<std::filesystem::path> unfinished;
+    for (const auto& folder : capture::interruptedRecordings()) if (folder.parent_path() == project.url) unfinished.push_back(folder);
+    if (items.empty() && unfinished.empty()) std::puts("No scans");
+    for (const auto& folder : unfinished)
+        std::printf("  %-24s  unfinished; \"process %s\" finishes it\n", oneLine(folder.filename()).c_str(), oneLine(folder).c_str());
     for (const SceneItemPtr& item : items) {
         if (!item->scanRef) continue;
         const bool isGone = !item->scanRef->scan();

@@ -63,7 +63,7 @@ extern const std::vector<ViewerAction> posesActions{
     {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise",
      .toolDetail = "Back to the recorded ones",
      .run = [](Viewer& viewer) {
-         removePoses(viewer, "Remove Optimized Poses", removeOptimizedPoses, "The scan has its recorded poses again");
+         removePoses(viewer, "Remove Optimized Poses", removeOptimizedPoses, "The scan has no optimized poses any more");
      },
      .offered = [](const Viewer& viewer) { return !viewer.isFrontCamera() && hasOptimizedPoses(*viewer.currentScan()); }},
     {.section = "Process", .displayName = "Poses from Photos", .thumbName = "aperture",

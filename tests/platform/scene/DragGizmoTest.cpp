@@ -83,6 +83,7 @@ TEST_F(DragGizmo, KeepsItsSizeOnScreenAndItsLook) {
     lookFrom({0, 2, 0.01f});
     EXPECT_NEAR(ring->scale(), 0.2f, 1e-3f);
     view.setSize({390, 844});
+    lookFrom({0, 2, 0.01f});   // the view stood back, so that the narrow picture shows as much
     EXPECT_NEAR(ring->scale(), 0.0924f, 1e-3f);
     EXPECT_FALSE(ring->isHidden());
     lookFrom({0, 0, 2});
