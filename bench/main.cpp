@@ -30,6 +30,7 @@ extern const Benchmark texturing;
 extern const Benchmark processing;
 extern const Benchmark simplifying;
 extern const Benchmark sceneCoverage;
+extern const Benchmark scanFiles;
 
 const std::vector<Benchmark>& benchmarks() {
     static const std::vector<Benchmark> all{
@@ -57,6 +58,7 @@ const std::vector<Benchmark>& benchmarks() {
         processing,
         simplifying,
         sceneCoverage,
+        scanFiles,
     };
     return all;
 }
