@@ -195,7 +195,7 @@ FocusScope {
         width: page.narrow ? 102 : 148
         height: modeSelector.implicitHeight
         x: (page.narrow ? page.width - 70 : page.width - 84) - width / 2
-        y: (page.narrow ? page.height - 54 : Math.max(140, page.height / 4)) - height / 2
+        y: page.narrow ? page.height - 54 - height / 2 : Math.min(Math.max(140, page.height / 4) - height / 2, page.height / 2 - 44 - height)
         ScanModeButton {
             id: modeSelector
             objectName: "modes"
@@ -204,7 +204,7 @@ FocusScope {
             modes: page.screen.modes
             mode: page.screen.mode
             fontSize: page.narrow ? 14 : 17
-            explains: !page.narrow
+            explains: !page.narrow && page.height >= 500
             enabled: page.screen.controlsEnabled && page.screen.idle
             onScanModeSelected: mode => page.screen.scanModeSelected(mode)
         }
@@ -241,7 +241,7 @@ FocusScope {
     // --- messages ---
     Coaching {
         screen: page.screen
-        x: page.narrow ? (page.width - width) / 2 : 20
+        x: page.narrow ? (page.width - width) / 2 : page.height < 500 ? 160 : 20   // beside the sensor's name
         y: page.narrow ? page.height - height - 220 : page.height - height - (page.screen.highRes ? 110 : 20)
         visible: page.screen.coaching && picture.hasPicture
     }

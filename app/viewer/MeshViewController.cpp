@@ -187,7 +187,8 @@ void MeshViewController::pictureShown(bool settled) {
 void MeshViewController::lookAsCaptured() {
     const Matrix4f edited = shownFromCaptured();
     modelNode_->setTransform(edited.inverse());
-    setBestCameraPose(sceneView, *modelNode_, poses_);
+    const bool cropped = currentScan_->scanInfo && currentScan_->scanInfo->editBox;   // then the photographs looked at what is gone
+    setBestCameraPose(sceneView, *modelNode_, cropped ? std::vector<Matrix4f>() : poses_);
     modelNode_->setTransform(Matrix4f::Identity());
     if (!edited.isIdentity()) moveCamera(edited);
 }

@@ -45,7 +45,7 @@ static NodePtr nodeOf(const FloorPlan& plan) {
 static void autoFloorPlan(Viewer& viewer) {
     const auto address = needed(floorPlanAddress);
     if (!address)
-        return Shell::get().alert("Alert", text(address.reason()),
+        return Shell::get().alert("Alert", "Enter the address of the floor plan service first: in the settings, under \"Maps and Floor Plans\".",
                                   {{.text = "Settings", .run = [] { Shell::get().present(new SettingsAdvancedViewController); }}, {.text = "Cancel", .role = ::Action::Cancel}});
     logEvent("auto_floor_plan");
     viewer.hideOverlay("floor plan");

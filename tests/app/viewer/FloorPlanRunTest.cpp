@@ -72,7 +72,7 @@ TEST_F(FloorPlanRunTest, EndsWhenCancelledAndSendsNothingWithoutAnAddress) {
     choose("");
     start();
     settle();
-    EXPECT_EQ(text("alert-message"), "The setting \"floorPlanAddress\" is empty");
+    EXPECT_TRUE(text("alert-message").startsWith("Enter the address"));
     EXPECT_FALSE(Shell::get().hud());
     EXPECT_EQ(server.requests().size(), 1u);
 }
