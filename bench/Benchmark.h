@@ -28,3 +28,6 @@ double seconds(Work&& work, int rounds = 1) {
 
 /// The process's peak memory since the last call, in bytes.
 size_t peakMemory();
+
+/// What the command line gave as "--name=value"; else empty.
+std::string option(const std::string& name);

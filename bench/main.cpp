@@ -10,6 +10,7 @@ extern const Benchmark alignment;
 extern const Benchmark barcodes;
 extern const Benchmark editing;
 extern const Benchmark exportFiles;
+extern const Benchmark growth;
 extern const Benchmark liveFusion;
 extern const Benchmark livePicture;
 extern const Benchmark placing;
@@ -59,6 +60,7 @@ const std::vector<Benchmark>& benchmarks() {
         simplifying,
         sceneCoverage,
         scanFiles,
+        growth,
     };
     return all;
 }
@@ -72,9 +74,17 @@ size_t peakMemory() {
     return peak;
 }
 
+static std::vector<std::string> wanted;
+
+std::string option(const std::string& name) {
+    const std::string start = "--" + name + "=";
+    for (const std::string& word : wanted) if (word.starts_with(start)) return word.substr(start.size());
+    return {};
+}
+
 int main(int count, char** arguments) {
     setLogSink([](std::string_view) {});
-    std::vector<std::string> wanted(arguments + 1, arguments + count);
+    wanted.assign(arguments + 1, arguments + count);
     if (wanted.empty()) {
         std::puts("orvalis_bench NAME…, or all:");
         for (const Benchmark& benchmark : benchmarks()) std::printf("  %-12s %s\n", benchmark.name.c_str(), benchmark.help.c_str());
