@@ -40,6 +40,12 @@ TEST_F(LibraryTest, SearchFindsTitlesWhateverTheirCaseAlsoAfterReloading) {
     EXPECT_TRUE(has("scan-New lamp"));
 }
 
+TEST_F(LibraryTest, F5ShowsWhatAnotherProgramAdded) {
+    saveSmallScan("New lamp");
+    press(Qt::Key_F5);
+    EXPECT_TRUE(has("scan-New lamp"));
+}
+
 TEST_F(LibraryTest, SwipedScanIsDeletedOnlyAfterTheQuestion) {
     for (const char* answer : {"alert-Cancel", "alert-Delete"}) {
         drag(at("scan-Chair", 0.7), at("scan-Chair", 0.4));

@@ -156,6 +156,7 @@ TEST_F(ShareTest, UploadGoesOnBehindAHiddenPanel) {
     click("hud-cancel");
     EXPECT_FALSE(has("hud"));
     EXPECT_FALSE(Shell::get().mayQuit());
+    press(Qt::Key_Return);   // ends nothing
     answer("Upload Running", "Keep Uploading");
     click("close");
     server.rules(json::object());
