@@ -3,7 +3,7 @@
 #include "core/base/OutputFile.h"
 #include "core/geometry/PlyFile.h"
 #include "core/meshing/AlignSourceCloud.h"
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 
 #include <Eigen/Geometry>
 #include <cstdio>

@@ -1,6 +1,6 @@
 #include "bench/Benchmark.h"
 #include "core/barcode/BarcodeReader.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <cstdio>
 

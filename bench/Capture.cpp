@@ -66,7 +66,7 @@ void run() {
         const bool live = mode == ScanMode::HighRes;
         auto prepared = std::make_unique<Prepared>(scene, ar::DepthReading{live ? ar::SimulatedSensor::Offset::Constant : ar::SimulatedSensor::Offset::Fading, live});
         Silent view;
-        ViewController controller(std::make_unique<ar::Session>(std::move(prepared), 1), view);
+        CaptureController controller(std::make_unique<ar::Session>(std::move(prepared), 1), view);
         controller.scanModeSelected(mode);
         controller.renderer.setViewer({[](const ar::Frame&) { return true; }, [](const view3d::Picture&, const ar::Frame&) {}});
         controller.viewWillAppear();

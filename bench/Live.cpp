@@ -25,7 +25,7 @@ double cpuTime(clockid_t clock) {
 class Picture final : public LiveScreen, CaptureView {
 public:
     std::shared_ptr<Scan> saved;
-    ViewController controller{std::make_unique<ar::Session>(ar::noSource()), *this};
+    CaptureController controller{std::make_unique<ar::Session>(ar::noSource()), *this};
     LiveSession session{controller};
     void setViewer(Viewer viewer) override { controller.renderer.setViewer(std::move(viewer)); }
     void setViewport(ImageSize size) override { controller.renderer.viewport = size; }

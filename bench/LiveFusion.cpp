@@ -4,7 +4,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <algorithm>
 #include <cmath>

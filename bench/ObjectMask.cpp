@@ -61,7 +61,7 @@ struct Silent final : CaptureView {
 view3d::GeometryPtr capturedTable(const std::shared_ptr<const ar::SimulatedScene>& scene, DepthMaskMode mask) {
     AppSettings::depthMaskMode.set(mask);
     Silent view;
-    ViewController controller(std::make_unique<ar::Session>(ar::simulatedSource({.scene = scene}), 1), view);
+    CaptureController controller(std::make_unique<ar::Session>(ar::simulatedSource({.scene = scene}), 1), view);
     controller.scanModeSelected(ScanMode::HighRes);
     controller.viewWillAppear();
     SessionDriver(controller, {.checksDisk = false}).run([] { return true; });

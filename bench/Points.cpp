@@ -32,7 +32,7 @@ struct Captured {
 
 Captured capturedPoints(const std::shared_ptr<const ar::SimulatedScene>& scene) {
     Silent view;
-    ViewController controller(std::make_unique<ar::Session>(ar::simulatedSource({.scene = scene}), 1), view);
+    CaptureController controller(std::make_unique<ar::Session>(ar::simulatedSource({.scene = scene}), 1), view);
     controller.scanModeSelected(ScanMode::PointCloud);
     controller.viewWillAppear();
     SessionDriver(controller, {.checksDisk = false}).run([] { return true; });

@@ -52,7 +52,7 @@ std::shared_ptr<Scan> captured(const std::string& scene, bool drifting) {
         walk.sensor.driftFrames = int(walk.scene->pathSeconds() * 30 / 3);
     }
     Silent view;
-    capture::ViewController controller(std::make_unique<ar::Session>(ar::simulatedSource(walk), 1), view);
+    capture::CaptureController controller(std::make_unique<ar::Session>(ar::simulatedSource(walk), 1), view);
     controller.scanModeSelected(ScanMode::LowRes);
     controller.viewWillAppear();
     capture::SessionDriver(controller, {.checksDisk = false}).run([] { return true; });

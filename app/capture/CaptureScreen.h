@@ -67,7 +67,7 @@ public:
     void setViewport(ImageSize size) override { controller_.renderer.viewport = size; }
     ar::FramePtr currentFrame() const override { return controller_.session->currentFrame(); }
     ar::Steering& steering() override { return live_.steering(); }
-    capture::ViewController& controller() { return controller_; }
+    capture::CaptureController& controller() { return controller_; }
     /// The window is there to be seen; otherwise the session pauses.
     Q_INVOKABLE void setWindowShown(bool shown);
 
@@ -173,7 +173,7 @@ private:
     void offerDebugOptions();
     void later(double seconds, std::function<void()> work);
 
-    capture::ViewController controller_;
+    capture::CaptureController controller_;
     capture::LiveSession live_;
     QPointer<Layer> library_;
     bool pictured_ = false, onScreen_ = false, windowShown_ = true, quits_ = false;

@@ -8,7 +8,7 @@
 namespace capture {
 
 class LiveSession;
-class ViewController;
+class CaptureController;
 
 /// Takes the scans that were captured for its project: the open composer. Called on the main thread, once the scan is
 /// saved and the library is back.
@@ -29,7 +29,7 @@ public:
 /// the library away. When the scan is saved, `CaptureView::scanSaved` brings the library back, and the receiver gets the scan.
 /// The project lists it from then on, with or without a receiver.
 struct CaptureContext {
-    static inline ViewController* viewController = nullptr;   ///< of the capture screen, for the whole run
+    static inline CaptureController* viewController = nullptr;   ///< of the capture screen, for the whole run
     static inline LiveSession* live = nullptr;                ///< likewise
     static inline std::weak_ptr<CaptureReceiver> receiver;
 

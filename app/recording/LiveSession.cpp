@@ -23,7 +23,7 @@ Result<Sensor> Sensor::at(const ar::WorldMap& map) {
     return Failure{"The scan was made from a replayed scan, which is gone"};
 }
 
-LiveSession::LiveSession(ViewController& controller) : controller_(controller) {}
+LiveSession::LiveSession(CaptureController& controller) : controller_(controller) {}
 
 LiveSession::~LiveSession() {
     *alive_ = false;
@@ -101,7 +101,7 @@ void LiveSession::tick() {
         if (changed) changed();
     }
     if (ended_) {
-        controller_.drawInMTKView();   // the picture still follows the settings
+        controller_.refresh();   // the picture still follows the settings
         return schedule(lookingAgain);
     }
     const auto step = driver_->step();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/recording/SessionDriver.h"
-#include "platform/ar/Steering.h"
+#include "platform/ar/simulated/Steering.h"
 
 #include <functional>
 #include <memory>
@@ -24,13 +24,13 @@ struct Sensor {
 };
 
 /// Keeps a controller's session going in a window, at the sensor's pace, on the main queue:
-///     ViewController controller(std::make_unique<ar::Session>(ar::noSource()), view);
+///     CaptureController controller(std::make_unique<ar::Session>(ar::noSource()), view);
 ///     LiveSession live(controller);
 ///     live.use({.scene = "table"});
 /// Opening a sensor takes up to a second, on a worker; the last picture stays meanwhile.
 class LiveSession {
 public:
-    explicit LiveSession(ViewController& controller);
+    explicit LiveSession(CaptureController& controller);
     ~LiveSession();
 
     /// Changes the sensor. `done` hears on the main thread how that went; after a failure the old one goes on.
@@ -41,7 +41,7 @@ public:
 
     /// Hands on the sensor; without effect on a replay.
     ar::Steering& steering() { return *steering_; }
-    ViewController& controller() { return controller_; }
+    CaptureController& controller() { return controller_; }
 
     /// The window shows something else, or nothing: the session pauses, a recording with it, and both go on afterwards.
     void setShown(bool shown);
@@ -64,7 +64,7 @@ private:
     void schedule(double seconds);
     void tick();
 
-    ViewController& controller_;
+    CaptureController& controller_;
     const std::shared_ptr<ar::Steering> steering_ = std::make_shared<ar::Steering>();
     std::optional<SessionDriver> driver_;
     Sensor sensor_;

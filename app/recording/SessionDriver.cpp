@@ -5,7 +5,7 @@
 
 namespace capture {
 
-SessionDriver::SessionDriver(ViewController& controller, Options options) : controller_(controller), options_(options) {
+SessionDriver::SessionDriver(CaptureController& controller, Options options) : controller_(controller), options_(options) {
     controller.session->setKeepsPace(options.live);
     controller.frameSaver.leavesCoresFree = options.live;
 }
@@ -28,7 +28,7 @@ SessionDriver::Step SessionDriver::step() {
         if (frame->recorded) controller_.processFrame(frame);   // a replay's first frame counts too
     }
     // The display refreshes twice a frame; the fusion's view uses every second of them.
-    for (int refresh = 0; refresh < (controller_.mode() == ScanMode::HighRes ? 2 : 1); ++refresh) controller_.drawInMTKView();
+    for (int refresh = 0; refresh < (controller_.mode() == ScanMode::HighRes ? 2 : 1); ++refresh) controller_.refresh();
     if (!options_.live) controller_.renderer.finish();
     return Step::Frame;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/recording/ViewController.h"
+#include "app/recording/CaptureController.h"
 
 namespace capture {
 
@@ -23,7 +23,7 @@ public:
     };
 
     /// The session must have been run by `viewWillAppear`, and lives longer.
-    SessionDriver(ViewController& controller, Options options);
+    SessionDriver(CaptureController& controller, Options options);
 
     Step step();
     /// All steps while `goesOn` says so, then `finish`.
@@ -35,7 +35,7 @@ public:
     bool hasStarted() const { return started_; }
 
 private:
-    ViewController& controller_;
+    CaptureController& controller_;
     Options options_;
     double time_ = 0;
     bool started_ = false;

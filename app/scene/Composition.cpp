@@ -1,6 +1,6 @@
 #include "app/scene/Composition.h"
 
-#include "app/recording/ViewController.h"
+#include "app/recording/CaptureController.h"
 #include "app/refine/ScanProcess.h"
 #include "app/storage/ScanCloud.h"
 #include "app/storage/ScanTransform.h"
@@ -307,7 +307,7 @@ SceneTask Composition::savePlacements(const std::vector<SceneItemPtr>& items, bo
 // ---- to the capture and back
 
 Result<void> Composition::prepareCapture(Action action) {
-    capture::ViewController* controller = capture::CaptureContext::viewController;
+    capture::CaptureController* controller = capture::CaptureContext::viewController;
     if (!controller) return Failure{"There is no capture screen"};
     using capture::AppCaptureMode;
     controller->endProjectCapture();

@@ -61,6 +61,6 @@ private:
     std::atomic<bool> looked_ = false;   ///< at a picture
     BarcodeWatch watch_;                 ///< of the queue
     SerialQueue reading_;
-    capture::ViewController controller_{std::make_unique<ar::Session>(ar::noSource()), *this};   ///< its pictures go to the queue
+    capture::CaptureController controller_{std::make_unique<ar::Session>(ar::noSource()), *this};   ///< its pictures go to the queue
     capture::LiveSession live_{controller_};
 };

@@ -3,8 +3,8 @@
 #include "core/base/Pixels.h"
 #include "core/geometry/MeshAnchors.h"
 #include "platform/ar/Raycast.h"
-#include "platform/ar/Receiver.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/Receiver.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <Eigen/Core>
 #include <map>

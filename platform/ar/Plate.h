@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/ar/Scenery.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <functional>
 #include <mutex>

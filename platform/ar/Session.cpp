@@ -186,4 +186,12 @@ std::optional<WorldMap> Session::currentWorldMap() const {
     return WorldMap{source_->place(), placeFromWorld_};
 }
 
+std::unique_ptr<FrameSource> noSource() {
+    struct Nothing final : FrameSource {
+        std::string place() const override { return {}; }
+        std::optional<Moment> next() override { return {}; }
+    };
+    return std::make_unique<Nothing>();
+}
+
 }

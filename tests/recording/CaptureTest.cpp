@@ -57,7 +57,7 @@ class Capture : public testing::Test {
 protected:
     TemporaryFolder documents;
     Screen screen;
-    std::unique_ptr<ViewController> controller;
+    std::unique_ptr<CaptureController> controller;
 
     void SetUp() override {
         setDocumentsFolder(documents.path());
@@ -75,7 +75,7 @@ protected:
     void open(std::unique_ptr<ar::FrameSource> source, ScanMode mode, std::shared_ptr<Scan> extended = nullptr) {
         controller.reset();
         screen.saved = nullptr;
-        controller = std::make_unique<ViewController>(std::make_unique<ar::Session>(std::move(source), 5 + uint32_t(bool(extended))), screen);
+        controller = std::make_unique<CaptureController>(std::make_unique<ar::Session>(std::move(source), 5 + uint32_t(bool(extended))), screen);
         controller->scanModeSelected(mode);
         EXPECT_TRUE(controller->setMergeWithScan(extended));
         controller->viewWillAppear();
@@ -231,7 +231,7 @@ TEST_F(Capture, WhatIsExtendedStaysAsItWas) {
 
 TEST_F(Capture, APauseTakesNothingIn) {
     open(ar::simulatedSource(walk("table", 5)), ScanMode::HighRes);
-    ViewController& capture = *controller;
+    CaptureController& capture = *controller;
     SessionDriver driver(capture, {.checksDisk = false});
     const auto walkTo = [&](double seconds) { while (driver.time() < seconds && driver.step() == SessionDriver::Step::Frame) {} };
     struct Kept {
@@ -450,7 +450,7 @@ TEST_F(Capture, AnInterruptedProjectRecordingIsFinishedWhereTheProjectIsNow) {
     const fs::path project = documents.path() / "project", moved = documents.path() / "moved";
     fs::create_directories(project);
     open(std::make_unique<Wall>(), ScanMode::LowRes);
-    controller->currentProject = project, controller->appCaptureMode = ViewController::AppCaptureMode::captureNewProjectScan;
+    controller->currentProject = project, controller->appCaptureMode = CaptureController::AppCaptureMode::captureNewProjectScan;
     SessionDriver driver(*controller, {.checksDisk = false});
     while (driver.step() != SessionDriver::Step::Ended) {}
     const fs::path folder = controller->currentScan->url;
@@ -593,7 +593,7 @@ TEST_F(Capture, NewAlignmentWaitsBesideTheOldOne) {
     ASSERT_TRUE(writeFile(place / "old", "old"));
     auto start = [&] {
         open(std::make_unique<Wall>(), ScanMode::LowRes);
-        controller->currentProject = project, controller->appCaptureMode = ViewController::AppCaptureMode::initialAlignmentToReference;
+        controller->currentProject = project, controller->appCaptureMode = CaptureController::AppCaptureMode::initialAlignmentToReference;
     };
     start();
     controller->toggleRecording(false);
@@ -605,14 +605,14 @@ TEST_F(Capture, NewAlignmentWaitsBesideTheOldOne) {
     ASSERT_TRUE(screen.saved);
     EXPECT_EQ(screen.saved->url, project / ".initial_align");
     EXPECT_TRUE(fs::exists(place / "old"));
-    EXPECT_EQ(controller->appCaptureMode, ViewController::AppCaptureMode::normal);
+    EXPECT_EQ(controller->appCaptureMode, CaptureController::AppCaptureMode::normal);
 }
 
 TEST_F(Capture, WhatWasRecordedOutlivesItsProject) {
     const fs::path project = documents.path() / "project";
     fs::create_directories(project);
     open(ar::simulatedSource(walk("table", 2)), ScanMode::LowRes);
-    controller->currentProject = project, controller->appCaptureMode = ViewController::AppCaptureMode::captureNewProjectScan;
+    controller->currentProject = project, controller->appCaptureMode = CaptureController::AppCaptureMode::captureNewProjectScan;
     controller->toggleRecording(false);
     ASSERT_TRUE(controller->isRecording());
     while (const ar::FramePtr frame = controller->session->next()) controller->processFrame(frame);
@@ -624,7 +624,7 @@ TEST_F(Capture, WhatWasRecordedOutlivesItsProject) {
     EXPECT_EQ(screen.saved->url.parent_path(), documents.path());
     EXPECT_GT(screen.saved->scanInfo->numFaces, 0);
     EXPECT_TRUE(screen.heard("The project was deleted"));
-    EXPECT_EQ(controller->appCaptureMode, ViewController::AppCaptureMode::normal);
+    EXPECT_EQ(controller->appCaptureMode, CaptureController::AppCaptureMode::normal);
 }
 
 TEST(FrameSaver, KeepsFramesByTheSessionsClock) {

@@ -20,13 +20,13 @@ class Live : public testing::Test {
 protected:
     TemporaryFolder documents;
     Quiet view;
-    std::unique_ptr<ViewController> controller;
+    std::unique_ptr<CaptureController> controller;
     std::unique_ptr<LiveSession> live;
 
     void SetUp() override {
         setDocumentsFolder(documents.path());
         AppSettings::autoFastTextureModels.set(false);
-        controller = std::make_unique<ViewController>(std::make_unique<ar::Session>(ar::noSource()), view);
+        controller = std::make_unique<CaptureController>(std::make_unique<ar::Session>(ar::noSource()), view);
         live = std::make_unique<LiveSession>(*controller);
         live->setKeepsPace(false);
     }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/storage/Scan.h"
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 #include "platform/ar/WorldMap.h"
 
 #include <functional>

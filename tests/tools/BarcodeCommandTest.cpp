@@ -1,6 +1,6 @@
 #include "app/storage/Scan.h"
 #include "core/base/OutputFile.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 #include "tools/Command.h"
 
 #include <gtest/gtest.h>

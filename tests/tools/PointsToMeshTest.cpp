@@ -4,7 +4,7 @@
 #include "core/geometry/ObjText.h"
 #include "core/geometry/PlyFile.h"
 #include "core/meshing/CloudToMesh.h"
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 #include "platform/scene/Shapes.h"
 #include "tests/support/FolderContents.h"
 

@@ -62,7 +62,7 @@ public:
 };
 
 /// Until the recording is saved: whoever sits at the terminal makes room and tries again.
-void saveUntilDone(ViewController& controller) {
+void saveUntilDone(CaptureController& controller) {
     while (controller.hasUnsavedRecording()) {
         const std::filesystem::path folder = controller.currentScan->url;
         const std::string why = oneLine(controller.whyUnsaved());
@@ -180,7 +180,7 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     }
 
     Terminal terminal;
-    ViewController controller(std::make_unique<ar::Session>(source(arguments)), terminal);
+    CaptureController controller(std::make_unique<ar::Session>(source(arguments)), terminal);
     controller.scanModeSelected(mode);
     controller.appCaptureMode = purpose;
     if (project) controller.currentProject = project->url;

@@ -7,8 +7,8 @@
 // only for tests; "-": random scenes.
 #include "core/base/Pixels.h"
 #include "core/geometry/SimpleObjMesh.h"
-#include "platform/ar/SceneBuilder.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SceneBuilder.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <Eigen/Geometry>
 #include <ctime>

@@ -2,7 +2,7 @@
 #include "app/viewer/actions/Action.h"
 
 #include "app/recording/CaptureContext.h"
-#include "app/recording/ViewController.h"
+#include "app/recording/CaptureController.h"
 #include "app/shell/Text.h"
 #include "platform/ar/WorldMap.h"
 

@@ -172,7 +172,7 @@ TEST_F(Compositions, CapturesLieInTheirTruePlace) {
 
     Silent screen;
     const auto capture = [&](capture::AppCaptureMode purpose, int path) {
-        capture::ViewController controller(std::make_unique<ar::Session>(ar::simulatedSource({.scene = room, .path = path, .seconds = 6, .sensor = {.width = 480, .height = 360}}), 5 + uint32_t(path)), screen);
+        capture::CaptureController controller(std::make_unique<ar::Session>(ar::simulatedSource({.scene = room, .path = path, .seconds = 6, .sensor = {.width = 480, .height = 360}}), 5 + uint32_t(path)), screen);
         controller.scanModeSelected(ScanMode::LowRes);
         controller.appCaptureMode = purpose, controller.currentProject = project->url;
         ASSERT_TRUE(controller.setMergeWithScan(path ? project->initialAlignmentScan() : nullptr));

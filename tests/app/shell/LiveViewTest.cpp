@@ -17,7 +17,7 @@ struct Quiet final : capture::CaptureView {
 class Picture final : public LiveScreen {
 public:
     Quiet quiet;
-    capture::ViewController controller{std::make_unique<ar::Session>(ar::noSource()), quiet};
+    capture::CaptureController controller{std::make_unique<ar::Session>(ar::noSource()), quiet};
     capture::LiveSession session{controller};
     void setViewer(Viewer viewer) override { controller.renderer.setViewer(std::move(viewer)); }
     void setViewport(ImageSize size) override { controller.renderer.viewport = size; }

@@ -1,7 +1,7 @@
 #include "core/barcode/BarcodeReader.h"
 
 #include "core/base/OutputFile.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <gtest/gtest.h>
 

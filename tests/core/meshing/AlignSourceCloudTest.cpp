@@ -3,7 +3,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/PlyText.h"
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 
 #include <gtest/gtest.h>
 

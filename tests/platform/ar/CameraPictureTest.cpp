@@ -1,7 +1,7 @@
 #include "platform/ar/CameraPicture.h"
 
-#include "platform/ar/Scenery.h"
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SceneryPainter.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>

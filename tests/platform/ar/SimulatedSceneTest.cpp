@@ -1,4 +1,4 @@
-#include "platform/ar/SceneBuilder.h"
+#include "platform/ar/simulated/SceneBuilder.h"
 
 #include <gtest/gtest.h>
 

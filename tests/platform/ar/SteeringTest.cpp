@@ -1,4 +1,4 @@
-#include "platform/ar/Steering.h"
+#include "platform/ar/simulated/Steering.h"
 
 #include "platform/ar/Frame.h"
 

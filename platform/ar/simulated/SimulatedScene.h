@@ -2,7 +2,7 @@
 
 #include "core/base/Pixels.h"
 #include "core/geometry/SimpleObjMesh.h"
-#include "platform/ar/Solid.h"
+#include "platform/ar/simulated/Solid.h"
 
 #include <Eigen/Core>
 #include <Eigen/Geometry>
@@ -90,8 +90,9 @@ private:
     Eigen::Vector3f lampLight(const Eigen::Vector3f& point, const Eigen::Vector3f& normal) const;
     Eigen::Vector3f bouncedLight(const Eigen::Vector3f& point, const Eigen::Vector3f& normal) const;
 
+    static constexpr size_t walls = 6;
     std::string name_;
-    std::vector<Solid> solids_;   ///< the first six are the faces of the room, which is hollow
+    std::vector<Solid> solids_;   ///< the first are the hollow room's six walls: one box, six paints
     std::vector<Lamp> lamps_;
     std::vector<LightMap> light_; ///< empty with Light::Plain
     Eigen::AlignedBox3f subject_;

@@ -1,7 +1,7 @@
-#include "platform/ar/Scenery.h"
+#include "platform/ar/simulated/SceneryPainter.h"
 
 #include "core/base/Parallel.h"
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 #include "platform/queues/BackgroundQueue.h"
 
 #include <algorithm>
@@ -15,7 +15,6 @@ using Eigen::Vector2f;
 using Eigen::Vector3f;
 
 namespace {
-constexpr size_t walls = 6;
 constexpr int levels = 4;              // of the texture, each half as large
 constexpr int margin = 6;              // texels round each sheet, so that it keeps clean borders in all levels
 constexpr double fewTexels = 11e6;     // that a scene needs, or may have if it is small
@@ -71,6 +70,8 @@ public:
     }
 
 private:
+    static constexpr size_t walls = SimulatedScene::walls;
+
     static Vector2f texelAt(const Sheet& sheet, const Vector2f& place) { return place / sheet.texel + Vector2f::Constant(float(margin)); }
 
     void add(Sheet sheet, size_t solid) {

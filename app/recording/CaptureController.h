@@ -40,14 +40,14 @@ public:
 };
 
 /// The capture: an AR session becomes a saved scan. Runs without a window; whoever owns the main thread
-/// hands it frames by `processFrame` and refreshes by `drawInMTKView`, and keeps the main queue going.
-class ViewController {
+/// hands it frames by `processFrame`, calls `refresh` for each picture, and keeps the main queue going.
+class CaptureController {
 public:
     using AppCaptureMode = capture::AppCaptureMode;
     enum class LowResVizMode { transparentWireframe, gridMeshPurple };
 
-    ViewController(std::unique_ptr<ar::Session> session, CaptureView& view);
-    ~ViewController();
+    CaptureController(std::unique_ptr<ar::Session> session, CaptureView& view);
+    ~CaptureController();
 
     Renderer renderer;
     FrameSaver frameSaver;
@@ -115,7 +115,7 @@ public:
     void sessionDidFail(const std::string& reason);
 
     void processFrame(const ar::FramePtr& frame);
-    void drawInMTKView();
+    void refresh();
 
 private:
     bool startRecording();

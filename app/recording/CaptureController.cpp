@@ -1,4 +1,4 @@
-#include "app/recording/ViewController.h"
+#include "app/recording/CaptureController.h"
 
 #include "app/recording/CaptureContext.h"
 #include "app/recording/Journal.h"
@@ -33,7 +33,7 @@ std::shared_ptr<Reference> earlierMesh(const Scan& scan) {
 }
 }
 
-ViewController::ViewController(std::unique_ptr<ar::Session> arSession, CaptureView& view) : session(std::move(arSession)), view_(view) {
+CaptureController::CaptureController(std::unique_ptr<ar::Session> arSession, CaptureView& view) : session(std::move(arSession)), view_(view) {
     frameSaver.writeFailed = [this](const std::string& reason) {
         view_.showBanner("Warning", "Some pictures can't be saved. " + reason, 4.2);
     };
@@ -50,18 +50,18 @@ ViewController::ViewController(std::unique_ptr<ar::Session> arSession, CaptureVi
     scanModeSelected(ScanMode::LowRes);
 }
 
-ViewController::~ViewController() {
+CaptureController::~CaptureController() {
     *alive_ = false;
     renderer.finish();
 }
 
-void ViewController::later(double seconds, std::function<void()> work) {
+void CaptureController::later(double seconds, std::function<void()> work) {
     MainQueue::shared().after(seconds, [alive = alive_, work = std::move(work)] { if (*alive) work(); });
 }
 
 // ---- modes and settings
 
-void ViewController::scanModeSelected(ScanMode mode) {
+void CaptureController::scanModeSelected(ScanMode mode) {
     mode_ = mode;
     using enum Renderer::MeshVizMode;
     if (mode == ScanMode::LowRes) renderer.vizMode = lowResVizMode_ == LowResVizMode::gridMeshPurple ? phong : normalsAndWireframe;
@@ -71,25 +71,25 @@ void ViewController::scanModeSelected(ScanMode mode) {
     view_.controlsChanged();
 }
 
-void ViewController::setMaxDepth(float metres) {
+void CaptureController::setMaxDepth(float metres) {
     renderer.setMaxDepth(metres);
     AppSettings::maxDepthRange.set(metres);
 }
-void ViewController::setVoxelSize(float metres) {
+void CaptureController::setVoxelSize(float metres) {
     renderer.voxel_size = metres;
     AppSettings::highResModeVoxelSize.set(metres);
 }
-void ViewController::setConfidenceThreshold(int confidence) {
+void CaptureController::setConfidenceThreshold(int confidence) {
     renderer.setConfidenceThreshold(confidence);
     AppSettings::confidenceThreshold.set(confidence);
 }
-void ViewController::setDepthMaskMode(DepthMaskMode mode) {
+void CaptureController::setDepthMaskMode(DepthMaskMode mode) {
     renderer.setDepthMaskMode(mode);
     AppSettings::depthMaskMode.set(uint32_t(mode));
     if (isRecording()) session->run(sessionConfiguration(true), {});
 }
 
-void ViewController::toggleLowResVizMode() {
+void CaptureController::toggleLowResVizMode() {
     const bool grid = lowResVizMode_ == LowResVizMode::transparentWireframe;
     lowResVizMode_ = grid ? LowResVizMode::gridMeshPurple : LowResVizMode::transparentWireframe;
     AppSettings::lowResVizMode.set(grid);
@@ -97,7 +97,7 @@ void ViewController::toggleLowResVizMode() {
     if (mode_ == ScanMode::LowRes) scanModeSelected(mode_);
 }
 
-ar::Session::Configuration ViewController::sessionConfiguration(bool recording) const {
+ar::Session::Configuration CaptureController::sessionConfiguration(bool recording) const {
     const bool live = mode_ == ScanMode::HighRes || mode_ == ScanMode::BasicFusion;
     ar::Session::Configuration configuration;
     configuration.sceneReconstruction = recording && mode_ == ScanMode::LowRes;
@@ -110,7 +110,7 @@ ar::Session::Configuration ViewController::sessionConfiguration(bool recording) 
     return configuration;
 }
 
-void ViewController::viewWillAppear() {
+void CaptureController::viewWillAppear() {
     const bool extends = mergeWithScan_ != nullptr;
     if (extends) tracking_ = ar::Tracking::NotAvailable;   // it must find the place first
     session->run(sessionConfiguration(isRecording()), {.resetTracking = extends, .resetSceneReconstruction = extends});
@@ -118,7 +118,7 @@ void ViewController::viewWillAppear() {
 
 // ---- extending an earlier scan
 
-Result<void> ViewController::setMergeWithScan(std::shared_ptr<Scan> scan) {
+Result<void> CaptureController::setMergeWithScan(std::shared_ptr<Scan> scan) {
     std::optional<ar::WorldMap> map;
     std::shared_ptr<Reference> mesh;
     if (scan) {
@@ -138,18 +138,18 @@ Result<void> ViewController::setMergeWithScan(std::shared_ptr<Scan> scan) {
     return {};
 }
 
-bool ViewController::isSynced() const {
+bool CaptureController::isSynced() const {
     return mergeWithScan_ && session->configuration().initialWorldMap && tracking_ == ar::Tracking::Normal;
 }
 
-void ViewController::cancelExtendScan() {
+void CaptureController::cancelExtendScan() {
     (void)setMergeWithScan(nullptr);
     renderer.setMergeCloud(nullptr);
     controls_.toggleReferenceCloudButtonHidden = true;
     view_.controlsChanged();
 }
 
-void ViewController::loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix4f& first, const Eigen::Matrix4f& second) {
+void CaptureController::loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix4f& first, const Eigen::Matrix4f& second) {
     auto reference = std::make_shared<Reference>();
     reference->mesh = std::move(cloud);
     reference->transform = second * first;
@@ -161,7 +161,7 @@ void ViewController::loadReferenceCloud(SimpleObjMesh cloud, const Eigen::Matrix
     });
 }
 
-void ViewController::startCaptureAlignedToReference(const Scan& alignmentScan, std::shared_ptr<const SimpleCloud> reference, const Eigen::Matrix4f& alignmentFromReference) {
+void CaptureController::startCaptureAlignedToReference(const Scan& alignmentScan, std::shared_ptr<const SimpleCloud> reference, const Eigen::Matrix4f& alignmentFromReference) {
     constexpr size_t mostPoints = 300'000;   // of a live picture
     const Eigen::Matrix4f sessionFromAlignment = alignmentScan.scanInfo ? Eigen::Matrix4f(alignmentScan.scanInfo->transformToWorldMap.inverse()) : Eigen::Matrix4f(Eigen::Matrix4f::Identity());
     view_.showProgress("Loading Reference");
@@ -174,13 +174,13 @@ void ViewController::startCaptureAlignedToReference(const Scan& alignmentScan, s
     });
 }
 
-void ViewController::endProjectCapture() {
+void CaptureController::endProjectCapture() {
     cancelExtendScan();
     appCaptureMode = AppCaptureMode::normal;
     currentProject.clear();
 }
 
-void ViewController::toggleReferenceCloud() {
+void CaptureController::toggleReferenceCloud() {
     auto cloud = renderer.mergeCloud();
     if (!cloud) return;
     cloud->isHidden = !cloud->isHidden;
@@ -188,13 +188,13 @@ void ViewController::toggleReferenceCloud() {
     view_.controlsChanged();
 }
 
-void ViewController::showReturnToOriginalLocationMessage() {
+void CaptureController::showReturnToOriginalLocationMessage() {
     view_.showToast("Return to original\nscan location\nto sync scan", 4);
 }
 
 // ---- recording
 
-void ViewController::toggleRecording(bool checkDisk) {
+void CaptureController::toggleRecording(bool checkDisk) {
     if (saving_) return;
     if (!isRecording()) {
         if (hasUnsavedRecording()) return showUnsaved();
@@ -221,7 +221,7 @@ void ViewController::toggleRecording(bool checkDisk) {
     view_.controlsChanged();
 }
 
-bool ViewController::startRecording() {
+bool CaptureController::startRecording() {
     if (std::error_code gone; appCaptureMode != AppCaptureMode::normal && !fs::is_directory(currentProject, gone)) {
         view_.showAlert("Alert", "Create new project first", {{"OK"}});
         return false;
@@ -277,7 +277,7 @@ bool ViewController::startRecording() {
     return true;
 }
 
-void ViewController::stopRecording() {
+void CaptureController::stopRecording() {
     renderer.recordingState = RecordingState::recordingComplete;
     renderer.rgbLightness = renderer.tweenedRgbLightness = 1;
     frameSaver.stopCapture();
@@ -288,7 +288,7 @@ void ViewController::stopRecording() {
 
 // ---- saving
 
-void ViewController::startSave() {
+void CaptureController::startSave() {
     saving_ = true;
     view_.showProgress(std::exchange(savingTitle_, "Saving"));
     saveQueue_.async([this, recording = recording_] {
@@ -302,7 +302,7 @@ void ViewController::startSave() {
     });
 }
 
-void ViewController::finishSave(const Result<SavedRecording>& saved) {
+void CaptureController::finishSave(const Result<SavedRecording>& saved) {
     view_.hideProgress();
     saving_ = false;
     if (!saved) {
@@ -326,18 +326,18 @@ void ViewController::finishSave(const Result<SavedRecording>& saved) {
     view_.controlsChanged();
 }
 
-std::string ViewController::whyUnsaved() const { return tellsOfFullDisk(unsavedReason_) ? "The disk is full" : "The scan isn't saved: " + unsavedReason_; }
+std::string CaptureController::whyUnsaved() const { return tellsOfFullDisk(unsavedReason_) ? "The disk is full" : "The scan isn't saved: " + unsavedReason_; }
 
-void ViewController::showUnsaved() {
+void CaptureController::showUnsaved() {
     const std::string kept = tellsOfFullDisk(unsavedReason_) ? ". Your recording is kept: open it in Scans once there is room." : ". Your recording is kept: open it in Scans.";
     view_.showAlert("Alert", whyUnsaved() + kept, {{"Later", [this] { leaveForLater(); }}, {"Try Again", [this] { tryAgain(); }}});
 }
 
-void ViewController::tryAgain() {
+void CaptureController::tryAgain() {
     if (hasUnsavedRecording()) startSave();
 }
 
-void ViewController::leaveForLater() {
+void CaptureController::leaveForLater() {
     if (!hasUnsavedRecording()) return;
     // Its journal waits for the disk, and an engine is large: let go of them elsewhere.
     frameSaver.recording.reset();
@@ -346,29 +346,29 @@ void ViewController::leaveForLater() {
     view_.controlsChanged();
 }
 
-void ViewController::sessionDidFail(const std::string& reason) {
+void CaptureController::sessionDidFail(const std::string& reason) {
     if (isRecording()) toggleRecording(false);
     view_.showAlert("The AR session failed.", reason, {{"Restart Session", [this] { session->run(session->configuration(), {.resetSceneReconstruction = true}); }}, {"Cancel"}});
 }
 
-void ViewController::showFirstTip() {
+void CaptureController::showFirstTip() {
     if (mode_ != ScanMode::LowRes || AppSettings::hasSeenCoverDotsMessage.get()) return;
     if (view_.showTip("Move slowly until nothing is dark any more")) AppSettings::hasSeenCoverDotsMessage.set(true);
 }
 
-void ViewController::pauseTapped() {
+void CaptureController::pauseTapped() {
     if (isRecording()) renderer.isPaused = !renderer.isPaused;
     view_.controlsChanged();
 }
 
-void ViewController::resetTapped() {
+void CaptureController::resetTapped() {
     renderer.shouldReset = true;
     renderer.recordingState = RecordingState::waitingToRecord;
 }
 
 // ---- frame by frame
 
-void ViewController::processFrame(const ar::FramePtr& frame) {
+void CaptureController::processFrame(const ar::FramePtr& frame) {
     if (frame->tracking != tracking_) updateTrackingStatus(*frame);
     if (frame->location) frameSaver.handleLocationUpdate(*frame->location);
     if (sessionFrameIndex_ % 6 == 0) OrientationDetector::shared().handleCameraPose(frame->worldFromCamera);
@@ -385,12 +385,12 @@ void ViewController::processFrame(const ar::FramePtr& frame) {
 }
 
 // As soon as there is one: a killed recording can then be extended too.
-void ViewController::keepWorldMap() {
+void CaptureController::keepWorldMap() {
     const auto map = recording_->worldMap = session->currentWorldMap();
     if (map) frameSaver.imageQueue.async([recording = recording_, map] { if (recording->journal) recording->journal->add(*map); });
 }
 
-void ViewController::tellIfNothingIsCaptured(const ar::Frame& frame) {
+void CaptureController::tellIfNothingIsCaptured(const ar::Frame& frame) {
     constexpr int64_t photographs = 5;
     const auto engine = renderer.ovFusion();
     if (!engine || frameSaver.currentFrameIndex < photographs || std::exchange(hasLookedForSurface_, true) || engine->voxelFillRatio() > 0) return;
@@ -408,7 +408,7 @@ void ViewController::tellIfNothingIsCaptured(const ar::Frame& frame) {
     view_.showBanner("Warning", "Nothing is captured: " + why, 6);
 }
 
-void ViewController::updateScanFullProgress() {
+void CaptureController::updateScanFullProgress() {
     auto engine = renderer.ovFusion();
     controls_.scanFullProgress = engine ? engine->voxelFillRatio() / (AppUI::isPhone() ? 0.42f : 0.975f) : 0;
     if (controls_.scanFullProgress >= 0.5f && controls_.scanFullProgressHidden) {
@@ -423,7 +423,7 @@ void ViewController::updateScanFullProgress() {
     }
 }
 
-void ViewController::updateTrackingStatus(const ar::Frame& frame) {
+void CaptureController::updateTrackingStatus(const ar::Frame& frame) {
     tracking_ = frame.tracking;
     const bool normal = tracking_ == ar::Tracking::Normal;
     controls_.status = normal ? "" : tracking_ == ar::Tracking::Relocalizing ? "Relocalizing" : tracking_ == ar::Tracking::Limited ? "Tracking limited" : "Bad Tracking";
@@ -436,7 +436,7 @@ void ViewController::updateTrackingStatus(const ar::Frame& frame) {
     view_.controlsChanged();
 }
 
-void ViewController::drawInMTKView() {
+void CaptureController::refresh() {
     const bool everyTime = mode_ == ScanMode::LowRes || mode_ == ScanMode::PointCloud;
     if (everyTime || renderFrameIndex_ % 2 == 0) renderer.update(session->currentFrame());
     ++renderFrameIndex_;

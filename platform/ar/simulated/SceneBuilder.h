@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "platform/ar/SimulatedSensor.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 #include "core/base/Parallel.h"
 #include "core/geometry/PoseFiles.h"

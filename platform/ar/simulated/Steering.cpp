@@ -1,6 +1,6 @@
-#include "platform/ar/Steering.h"
+#include "platform/ar/simulated/Steering.h"
 
-#include "platform/ar/SimulatedScene.h"
+#include "platform/ar/simulated/SimulatedScene.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "platform/ar/Receiver.h"
+#include "platform/ar/simulated/Receiver.h"
 
 #include "core/geometry/GpsAlignment.h"
 

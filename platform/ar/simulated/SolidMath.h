@@ -3,7 +3,7 @@
 // Distances and paints of the solids, for one point each and without branches on the point,
 // so that loops over many points vectorise. Included by the scene's hot loops only.
 
-#include "platform/ar/Solid.h"
+#include "platform/ar/simulated/Solid.h"
 
 #include <cmath>
 

@@ -1,5 +1,5 @@
 // The worlds of the simulated sensor.
-#include "platform/ar/SceneBuilder.h"
+#include "platform/ar/simulated/SceneBuilder.h"
 
 #include <map>
 #include <mutex>

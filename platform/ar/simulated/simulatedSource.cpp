@@ -1,7 +1,7 @@
 // The simulated sensor as a source of frames.
 #include "platform/ar/Frame.h"
-#include "platform/ar/Scenery.h"
-#include "platform/ar/Steering.h"
+#include "platform/ar/simulated/SceneryPainter.h"
+#include "platform/ar/simulated/Steering.h"
 
 #include <cmath>
 
@@ -62,14 +62,6 @@ private:
     Eigen::Matrix4f pose_ = walk_.scene->handheldPose(0, walk_.path);
     uint64_t count_ = 0;
 };
-}
-
-std::unique_ptr<FrameSource> noSource() {
-    struct Nothing final : FrameSource {
-        std::string place() const override { return {}; }
-        std::optional<Moment> next() override { return {}; }
-    };
-    return std::make_unique<Nothing>();
 }
 
 std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk) { return std::make_unique<SimulatedSource>(walk); }
