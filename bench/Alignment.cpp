@@ -1,7 +1,5 @@
 #include "bench/Benchmark.h"
 
-#include "core/base/OutputFile.h"
-#include "core/geometry/PlyFile.h"
 #include "core/meshing/AlignSourceCloud.h"
 #include "platform/ar/simulated/SimulatedScene.h"
 
@@ -9,22 +7,19 @@
 #include <cstdio>
 
 namespace {
-SimpleCloud cloudOf(const ar::SimulatedScene& scene, float spacing, const std::filesystem::path& file) {
+SimpleCloud cloudOf(const ar::SimulatedScene& scene, float spacing) {
     const SimpleObjMesh mesh = scene.surface(spacing);
-    std::vector<Eigen::Vector3d> points(mesh.numVertices()), colors(points.size());
-    for (size_t i = 0; i < points.size(); ++i) {
-        const Eigen::Vector3f point = Eigen::Vector3f::Map(&mesh.positions[3 * i]);
-        points[i] = point.cast<double>(), colors[i] = scene.colour(point).cast<double>();
+    CloudPoints cloud;
+    for (size_t i = 0; i < mesh.numVertices(); ++i) {
+        cloud.points.push_back(Eigen::Vector3f::Map(&mesh.positions[3 * i]));
+        cloud.colors.push_back((scene.colour(cloud.points[i]) * 255).array().round().cast<uint8_t>());
     }
-    SimpleCloud cloud;
-    if (writePly(file, points, {}, colors)) (void)cloud.loadCloud(file);
-    return cloud;
+    return SimpleCloud(std::move(cloud));
 }
 
 void run() {
-    const TemporaryFolder folder;
     const auto room = ar::SimulatedScene::named("room"), corridor = ar::SimulatedScene::named("corridor");
-    const SimpleCloud reference = cloudOf(*room, 0.01f, folder.path() / "a.ply"), other = cloudOf(*corridor, 0.02f, folder.path() / "b.ply"), scan = cloudOf(*room, 0.02f, folder.path() / "c.ply");
+    const SimpleCloud reference = cloudOf(*room, 0.01f), other = cloudOf(*corridor, 0.02f), scan = cloudOf(*room, 0.02f);
     const Eigen::Vector3f middle = scan.cloudCentroid();
     std::printf("reference of %zu points\n%-30s %7s  %5s  %s\n", reference.numPoints(), "scan", "seconds", "share", "metres off");
     for (const auto& [name, cloud, degrees, distance] : {std::tuple{"10 degrees and 30 cm", &scan, 10.f, 0.3f}, {"30 degrees and 70 cm", &scan, 30.f, 0.7f}, {"as captured: 137 degrees, 3 m", &scan, 137.f, 3.f}, {"another place", &other, 0.f, 0.f}}) {

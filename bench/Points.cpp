@@ -40,11 +40,11 @@ Captured capturedPoints(const std::shared_ptr<const ar::SimulatedScene>& scene) 
     if (!view.saved || !map) return {};
     auto cloud = readPly(view.saved->url / "points.ply");
     if (!cloud) return {};
-    const Eigen::Matrix4d placeFromWorld = map->placeFromWorld.cast<double>();
-    for (Vector3d& point : cloud->points) point = (placeFromWorld * point.homogeneous()).head<3>().eval();
-    for (Vector3d& normal : cloud->normals) normal = placeFromWorld.topLeftCorner<3, 3>() * normal;
+    const Eigen::Matrix4f placeFromWorld = map->placeFromWorld;
+    for (Vector3f& point : cloud->points) point = (placeFromWorld * point.homogeneous()).head<3>().eval();
+    for (Vector3f& normal : cloud->normals) normal = (placeFromWorld.topLeftCorner<3, 3>() * normal).eval();
     Captured captured{std::move(*cloud), {}};
-    for (const CameraFrame& frame : view.saved->loadCameraFrames({})) captured.cameras.push_back((placeFromWorld * frame.cameraPoseARFrame.cast<double>()).topRightCorner<3, 1>());
+    for (const CameraFrame& frame : view.saved->loadCameraFrames({})) captured.cameras.push_back((placeFromWorld * frame.cameraPoseARFrame).topRightCorner<3, 1>().cast<double>());
     return captured;
 }
 
@@ -84,7 +84,7 @@ Errors errorsOf(std::vector<float> metres, float limit) {
 /// Makes the mesh, and tells how far it lies from the truth, and what it lacks of the things that the scene is about.
 void measure(const char* name, const PlyContent& cloud, const ar::SimulatedScene& scene, const TemporaryFolder& folder) {
     const auto ply = folder.path() / "points.ply", obj = folder.path() / "mesh.obj";
-    if (!writePly(ply, cloud.points, cloud.normals, {})) return (void)std::puts("  no room for the cloud");
+    if (!writePly(ply, {cloud.points, cloud.normals, {}})) return (void)std::puts("  no room for the cloud");
     peakMemory();
     Result<SaveAnchorReturnInfo> made = Failure{};
     const double time = seconds([&] { made = ConvertCloudToMesh(ply, obj); });
@@ -101,9 +101,7 @@ void measure(const char* name, const PlyContent& cloud, const ar::SimulatedScene
     // How much of the things is there, as far as points show it: a surface within 5 mm that looks the same way.
     Eigen::AlignedBox3f things = scene.subject();
     things.min().y() += 0.003f;
-    std::vector<Vector3f> points;
-    for (const Vector3d& point : cloud.points) points.push_back(point.cast<float>());
-    const mvicp::KDTreeVectorOfVectorsAdaptor<Vector3f> tree(points);
+    const mvicp::KDTreeVectorOfVectorsAdaptor<Vector3f> tree(cloud.points);
     std::vector<Spot> shown = spread(scene.surface(0.004f, things), 100000);
     std::erase_if(shown, [&](const Spot& spot) { return !tree.nearest(spot.point, 0.005f * 0.005f); });
     const auto surface = view3d::meshGeometry(SimpleObjMesh(mesh));
@@ -133,7 +131,7 @@ void run() {
     std::normal_distribution<float> noise(0, 0.003f);
     PlyContent cloud;
     for (const Spot& spot : spread(room->surface(0.03f), 1000000))
-        cloud.points.push_back((spot.point + noise(random) * spot.normal).cast<double>()), cloud.normals.push_back(spot.normal.cast<double>());
+        cloud.points.push_back(spot.point + noise(random) * spot.normal), cloud.normals.push_back(spot.normal);
     measure("a room", cloud, *room, documents);
 }
 }

@@ -169,7 +169,7 @@ void CaptureController::startCaptureAlignedToReference(const Scan& alignmentScan
         SimpleObjMesh cloud;
         const size_t step = reference->numPoints() / mostPoints + 1;
         for (size_t i = 0; i < reference->numPoints(); i += step)
-            for (double coordinate : reference->points()[i]) cloud.positions.push_back(float(coordinate));
+            for (double coordinate : reference->point(i)) cloud.positions.push_back(float(coordinate));
         loadReferenceCloud(std::move(cloud), alignmentFromReference, sessionFromAlignment);
     });
 }

@@ -19,7 +19,7 @@ const Failure notFound{"No right foot found"}, cancelled = Failure::cancelled();
 
 struct Template {
     std::vector<Keypoint3d> keypoints;
-    PlyContent cloud;
+    std::vector<Eigen::Vector3d> points, normals;
 };
 
 Result<Template> loadTemplate() {
@@ -28,10 +28,12 @@ Result<Template> loadTemplate() {
     if (!keypoints) return keypoints.failure();
     auto cloud = readPly(file);
     if (!cloud) return cloud.failure();
-    auto finite = [](const std::vector<Eigen::Vector3d>& list) { return std::all_of(list.begin(), list.end(), [](auto& one) { return one.allFinite(); }); };
+    auto finite = [](const std::vector<Eigen::Vector3f>& list) { return std::all_of(list.begin(), list.end(), [](auto& one) { return one.allFinite(); }); };
     if (keypoints->size() != numFootKeypoints || cloud->points.size() <= 1165 || cloud->normals.size() != cloud->points.size() || !finite(cloud->points) || !finite(cloud->normals))
         return Failure{"The template foot is damaged"};
-    return Template{std::move(*keypoints), std::move(*cloud)};
+    Template foot{std::move(*keypoints), {}, {}};
+    for (size_t i = 0; i < cloud->points.size(); ++i) foot.points.push_back(cloud->point(i)), foot.normals.push_back(cloud->normals[i].cast<double>());
+    return foot;
 }
 
 /// The frames with a photograph, with their best poses.
@@ -141,9 +143,9 @@ Result<RightFoot> findRightFoot(const Scan& scan, const Job& job) {
     const auto placed = place(model->keypoints, seen);
     if (!placed) return placed.failure();
 
-    RightFoot foot{Eigen::Matrix4f::Identity(), model->cloud.points};
+    RightFoot foot{Eigen::Matrix4f::Identity(), model->points};
     foot.applyTransform(*placed);
-    std::vector<Eigen::Vector3d> normals = model->cloud.normals;
+    std::vector<Eigen::Vector3d> normals = model->normals;
     for (auto& normal : normals) normal = (placed->topLeftCorner<3, 3>().cast<double>() * normal).normalized().eval();
     const std::vector<float> surface = surfaceAround(foot.points, *frames, scan.hasDepthOffset(), mesh, job.part(0.6f, 0.8f));
     nricp_align(foot.points, normals, surface, job.part(0.8f, 1));

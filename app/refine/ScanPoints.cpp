@@ -87,7 +87,8 @@ Result<SaveAnchorReturnInfo> meshOfPoints(const Scan& scan, const fs::path& fold
         for (const CameraFrame& frame : scan.loadCameraFrames({})) cameras.push_back(frame.cameraPoseARFrame.topRightCorner<3, 1>().cast<double>());
         estimateCloudNormals(*cloud, cameras);
         points = folder / "points.ply";
-        if (auto written = writePly(points, cloud->points, cloud->normals, {}); !written) return written.failure();
+        cloud->colors.clear();
+        if (auto written = writePly(points, *cloud); !written) return written.failure();
     }
     cloud = Failure{};   // the other process needs the memory
     const fs::path self = program.empty() ? fs::path("/proc/self/exe") : program;   // also when the file was replaced meanwhile

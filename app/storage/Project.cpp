@@ -14,7 +14,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/MatrixCoding.h"
-#include "core/geometry/SimpleCloud.h"
+#include "core/geometry/PlyFile.h"
 #include "platform/ar/WorldMap.h"
 #include "platform/preferences/Folders.h"
 
@@ -428,12 +428,13 @@ Result<void> Project::importReferenceScan(const fs::path& file, const Job& job) 
 
     const TemporaryFolder work(url);
     const fs::path made = work.path() / referenceName;
-    SimpleCloud cloud;
-    if (auto read = cloud.loadCloud(file, true); !read) return problem(read.reason());
-    if (!cloud.numPoints()) return problem("\"" + file.filename().string() + "\" holds no points");
+    auto cloud = readPly(file);
+    if (!cloud) return problem(cloud.reason());
+    cloud->dropNonFinite();
+    if (cloud->points.empty()) return problem("\"" + file.filename().string() + "\" holds no points");
     if (!job.report(0.7f)) return Failure::cancelled();
     fs::create_directory(made);
-    if (auto written = cloud.save(made / "points.ply"); !written) return problem(written.reason());
+    if (auto written = writePly(made / "points.ply", *cloud); !written) return problem(written.reason());
     auto scan = Scan::create({}, made);
     if (!scan) return problem("its folder can't be made");
     scan->scanInfo->title = whitespaceToUnderscores(sanitizedFileName(file.filename().string()));

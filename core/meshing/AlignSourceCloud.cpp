@@ -15,15 +15,20 @@ constexpr double fine = 0.03, rough = 0.08;   // metres between points
 
 /// A cloud made from a mesh without texture is black all over.
 bool isPainted(const SimpleCloud& cloud) {
-    return cloud.hasColors() && std::any_of(cloud.colors().begin(), cloud.colors().end(), [&](const auto& color) { return color != cloud.colors()[0]; });
+    for (size_t i = 0; cloud.hasColors() && i < cloud.numPoints(); ++i)
+        if (cloud.color(i) != cloud.color(0)) return true;
+    return false;
 }
 
 PointCloud placed(const SimpleCloud& cloud, const Eigen::Matrix4d& transform, bool colored) {
     PointCloud all;
     all.points_.resize(cloud.numPoints());
     const Eigen::Affine3d place(transform);
-    parallelFor(all.points_.size(), [&](size_t i) { all.points_[i] = place * cloud.points()[i]; }, 4096);
-    if (colored) all.colors_ = cloud.colors();
+    if (colored) all.colors_.resize(cloud.numPoints());
+    parallelFor(all.points_.size(), [&](size_t i) {
+        all.points_[i] = place * cloud.point(i);
+        if (colored) all.colors_[i] = cloud.color(i).cast<double>() / 255;
+    }, 4096);
     return all;
 }
 

@@ -3,6 +3,7 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
+#include "core/geometry/OpenCloud.h"
 #include "core/geometry/PlyFile.h"
 #include "core/geometry/PointTree.h"
 #include "core/meshing/FastSimplify.h"
@@ -11,7 +12,6 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
-#include <open3d/geometry/PointCloud.h>
 #include <open3d/geometry/TriangleMesh.h>
 #include <pthread.h>
 #include <queue>
@@ -109,15 +109,15 @@ bool isSound(const Vector3d& a, const Vector3d& b, const Vector3d& c) {
 }
 
 bool hasUsefulNormals(const PlyContent& cloud) {
-    return cloud.normals.size() == cloud.points.size() && std::any_of(cloud.normals.begin(), cloud.normals.end(), [](const Vector3d& n) { return n.squaredNorm() > 0.25; });
+    return cloud.normals.size() == cloud.points.size() && std::any_of(cloud.normals.begin(), cloud.normals.end(), [](const Eigen::Vector3f& n) { return n.squaredNorm() > 0.25f; });
 }
 
 void estimateCloudNormals(PlyContent& cloud, const std::vector<Vector3d>& cameras) {
     const double step = cameras.empty() ? 0.02 : 0.01;
     constexpr double reach = 0.05, nearReach = 0.025;
-    const auto thin = withinReach(open3d::geometry::PointCloud(cloud.points)).VoxelDownSample(step);
+    const auto thin = withinReach(openCloud(cloud)).VoxelDownSample(step);
     const std::vector<Vector3d>& points = thin->points_;
-    cloud.normals.assign(cloud.points.size(), Vector3d::Zero());
+    cloud.normals.assign(cloud.points.size(), Eigen::Vector3f::Zero());
     if (points.empty()) return;
     const Tree tree(points);
     std::vector<Vector3d> normals(points.size());
@@ -162,14 +162,14 @@ void estimateCloudNormals(PlyContent& cloud, const std::vector<Vector3d>& camera
         if (up < 0) for (uint32_t i : part) normals[i] *= -1;
     }
     parallelFor(cloud.points.size(), [&](size_t i) {
-        if (cloud.points[i].norm() >= farthestPlace || !cloud.points[i].allFinite()) return;
-        if (const auto nearest = tree.nearest(cloud.points[i])) cloud.normals[i] = normals[nearest->place];
+        const Vector3d point = cloud.point(i);
+        if (!(point.norm() < farthestPlace)) return;
+        if (const auto nearest = tree.nearest(point)) cloud.normals[i] = normals[nearest->place].cast<float>();
     }, 1024);
 }
 
 Result<SimpleObjMesh> poisson_mesh_from_cloud(const PlyContent& cloud, const Job& job) {
-    open3d::geometry::PointCloud all(cloud.points);
-    all.normals_ = cloud.normals;
+    open3d::geometry::PointCloud all = openCloud(cloud);
     all.RemoveNonFinitePoints();
     if (all.points_.empty()) return Failure{"The cloud holds no points"};
     const size_t count = all.points_.size();

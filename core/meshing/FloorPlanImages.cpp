@@ -15,9 +15,9 @@ constexpr int pixels = FloorPlanFrame::pixels;
 float floorHeight(const SimpleCloud& cloud) {
     std::vector<Vector3f> upward;
     for (size_t i = 0; i < cloud.numPoints(); ++i)
-        if (cloud.normals()[i].y() > 0.8) upward.push_back(cloud.points()[i].cast<float>());
+        if (cloud.normal(i).y() > 0.8f) upward.push_back(cloud.point(i).cast<float>());
     if (upward.empty())
-        for (const Vector3d& point : cloud.points()) upward.push_back(point.cast<float>());
+        for (size_t i = 0; i < cloud.numPoints(); ++i) upward.push_back(cloud.point(i).cast<float>());
     return EstimateFloorHeight(upward[0].data(), upward.size()).floorY;
 }
 
@@ -25,8 +25,8 @@ uint8_t toByte(float value) { return value > 0 ? uint8_t(std::nearbyint(std::min
 }
 
 FloorPlanImages drawFloorPlanImages(const SimpleCloud& cloud) {
-    Vector3d lowest = cloud.points()[0], highest = lowest;
-    for (const Vector3d& point : cloud.points()) lowest = lowest.cwiseMin(point), highest = highest.cwiseMax(point);
+    Vector3d lowest = cloud.point(0), highest = lowest;
+    for (size_t i = 0; i < cloud.numPoints(); ++i) lowest = lowest.cwiseMin(cloud.point(i)), highest = highest.cwiseMax(cloud.point(i));
     const Vector3d size = highest - lowest;
     // A single spot still has a place.
     const double range = std::max({size.x(), size.z(), 1e-3}), side = 1.1 * range;
@@ -40,9 +40,9 @@ FloorPlanImages drawFloorPlanImages(const SimpleCloud& cloud) {
     float most = 0;
     auto pixel = [&](double place) { return std::clamp(int(std::round(pixels * place / side)), 0, pixels - 1); };
     for (size_t i = 0; i < cloud.numPoints(); ++i) {
-        const Vector3d place = cloud.points()[i] - corner;
+        const Vector3d place = cloud.point(i) - corner;
         Cell& cell = cells[size_t(pixel(place.z()) * pixels + pixel(place.x()))];
-        cell.normal += cloud.normals()[i].cast<float>();
+        cell.normal += cloud.normal(i);
         most = std::max(most, ++cell.count);
     }
 
@@ -64,7 +64,7 @@ Result<FloorPlanFrame> CreateFloorPlanImages(const std::filesystem::path& file, 
     SimpleCloud cloud;
     if (auto read = cloud.loadCloud(file); !read) return read.failure();
     if (!cloud.numPoints()) return Failure{"The cloud has no points"};
-    if (!cloud.hasNormals()) return Failure{"The cloud has no normals"};
+    cloud.needNormals();
     const FloorPlanImages images = drawFloorPlanImages(cloud);
     logFormat(" Max range: %.2f ", double(images.frame.side));
     if (auto written = writePng(density, images.density); !written) return written.failure();

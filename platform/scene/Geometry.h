@@ -58,6 +58,7 @@ using GeometryView = GeometryArrays<ArrayView>;   ///< of arrays that belong to 
 uint32_t packNormal(const Eigen::Vector3f& unit);
 Eigen::Vector3f unpackNormal(uint32_t packed);
 uint32_t packColor(float red, float green, float blue, float alpha = 1);
+inline uint32_t packColor(const Eigen::Matrix<uint8_t, 3, 1>& bytes) { return uint32_t(bytes[0]) | uint32_t(bytes[1]) << 8 | uint32_t(bytes[2]) << 16 | 0xffu << 24; }
 
 /// Something drawable. It never changes, so that threads and nodes share it; its copy on
 /// the graphics card and its search tree are made at first use and end with it.

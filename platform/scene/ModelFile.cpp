@@ -44,18 +44,21 @@ Result<ModelFile> readObjModel(const fs::path& file, const fs::path& given, int 
 Result<ModelFile> readPlyModel(const fs::path& file) {
     auto content = readPly(file);
     if (!content) return content.failure();
+    content->origin.setZero();   // what lies far off on earth is drawn around its own middle: the card has only floats
     ModelFile model;
     model.cloud = content->indices.empty();
     if (model.cloud) {
-        model.geometry = LoadPointCloudGeometry(file, true, false).geometry;
+        content->normals = {};   // some files have senseless ones
+        SimpleCloud cloud(std::move(*content));
+        cloud.needNormals();
+        model.geometry = cloudGeometry(cloud);
         return model;
     }
     SimpleObjMesh mesh{.positions = {}, .texcoords = {}, .indices = std::move(content->indices)};
     mesh.positions.reserve(content->points.size() * 3);
-    for (const Eigen::Vector3d& point : content->points)
-        for (double coordinate : point) mesh.positions.push_back(float(coordinate));
+    for (const Eigen::Vector3f& point : content->points) mesh.positions.insert(mesh.positions.end(), point.begin(), point.end());
     std::vector<uint32_t> colors;
-    for (const Eigen::Vector3d& color : content->colors) colors.push_back(packColor(float(color.x()), float(color.y()), float(color.z())));
+    for (const auto& color : content->colors) colors.push_back(packColor(color));
     model.geometry = meshGeometry(std::move(mesh), std::move(colors));
     return model;
 }

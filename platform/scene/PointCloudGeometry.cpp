@@ -5,18 +5,16 @@
 
 using namespace view3d;
 
-GeometryPtr view3d::cloudGeometry(const SimpleCloud& cloud, size_t most) {
+GeometryPtr view3d::cloudGeometry(const SimpleCloud& cloud) {
     GeometryData data;
     data.primitive = Primitive::Points;
-    const size_t step = std::max<size_t>(1, most == SIZE_MAX ? 1 : (cloud.numPoints() + most - 1) / most), count = (cloud.numPoints() + step - 1) / step;
-    data.positions.resize(count * 3);
-    if (cloud.hasNormals()) data.normals.resize(count);
-    if (cloud.hasColors()) data.colors.resize(count);
-    parallelFor(count, [&](size_t i) {
-        const size_t from = i * step;
-        for (int k = 0; k < 3; ++k) data.positions[i * 3 + k] = float(cloud.points()[from][k]);
-        if (cloud.hasNormals()) data.normals[i] = packNormal(cloud.normals()[from].cast<float>());
-        if (cloud.hasColors()) data.colors[i] = packColor(float(cloud.colors()[from].x()), float(cloud.colors()[from].y()), float(cloud.colors()[from].z()));
+    data.positions.resize(cloud.numPoints() * 3);
+    if (cloud.hasNormals()) data.normals.resize(cloud.numPoints());
+    if (cloud.hasColors()) data.colors.resize(cloud.numPoints());
+    parallelFor(cloud.numPoints(), [&](size_t i) {
+        Eigen::Vector3f::Map(&data.positions[i * 3]) = cloud.point(i).cast<float>();
+        if (cloud.hasNormals()) data.normals[i] = packNormal(cloud.normal(i));
+        if (cloud.hasColors()) data.colors[i] = packColor(cloud.color(i));
     }, 1 << 14);
     return std::make_shared<const Geometry>(std::move(data));
 }
@@ -38,7 +36,9 @@ SCNSimpleCloud::SCNSimpleCloud(const std::filesystem::path& path, bool estimateN
     : cloud(std::make_shared<SimpleCloud>()) {
     if (auto loaded = cloud->loadCloud(path, estimateNormals, voxelDownsample); !loaded) logLine("[scene] " + loaded.reason());
     setUserInteractionEnabled(false);
-    setGeometry(cloudGeometry(*cloud, 1'500'000));   // more fill the memory, hardly the picture
+    SimpleCloud shown = cloud->thinned(1'500'000);   // more fill the memory, hardly the picture
+    shown.needNormals();
+    setGeometry(cloudGeometry(shown));
     changeMaterial([](Material& m) { m.lit = false; });
 }
 

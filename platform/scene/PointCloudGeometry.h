@@ -5,8 +5,8 @@
 
 namespace view3d {
 
-/// The points of a cloud with their normals and colours, evenly thinned to at most `most`. They are drawn 1.5 to 7 pixels wide.
-GeometryPtr cloudGeometry(const SimpleCloud& cloud, size_t most = SIZE_MAX);
+/// The points of a cloud with their normals and colours. They are drawn 1.5 to 7 pixels wide.
+GeometryPtr cloudGeometry(const SimpleCloud& cloud);
 
 }
 

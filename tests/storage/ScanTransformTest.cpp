@@ -54,8 +54,9 @@ TEST_F(ScanTransform, MovesAllThatLiesInTheScansCoordinates) {
     EXPECT_NE(read("export.obj").find("v 0.000000 2.000000 -1.000000\n"), std::string::npos);
     SimpleCloud cloud;
     ASSERT_TRUE(cloud.loadCloud(folder.path() / "points.ply"));
-    EXPECT_EQ(cloud.points(), std::vector{Eigen::Vector3d(0, 2, -1)});
-    EXPECT_EQ(cloud.normals(), std::vector{Eigen::Vector3d(0, 0, -1)});
+    ASSERT_EQ(cloud.numPoints(), 1u);
+    EXPECT_EQ(cloud.point(0), Eigen::Vector3d(0, 2, -1));
+    EXPECT_EQ(cloud.normal(0), Eigen::Vector3f(0, 0, -1));
 
     const ScanInfo info = *Scan::init(folder.path())->scanInfo;
     EXPECT_EQ(info.userOBB->points[3], Eigen::Vector3f(0, 2, -1));
@@ -88,7 +89,8 @@ TEST_F(ScanTransform, AReconstructionMovesToo) {
     EXPECT_FALSE(moved->cameras[1].is_placed());
     SimpleCloud cloud;
     ASSERT_TRUE(cloud.loadCloud(points));
-    EXPECT_EQ(cloud.points(), std::vector{Eigen::Vector3d(0, 2.5, -1)});
+    ASSERT_EQ(cloud.numPoints(), 1u);
+    EXPECT_EQ(cloud.point(0), Eigen::Vector3d(0, 2.5, -1));
     for (const char* name : {"zol/synth_0.out", "zol/sfm_points.ply"}) write(name, "damaged");
     EXPECT_TRUE(Scan::init(folder.path())->applyTransform(move));
     for (const char* name : {"zol/synth_0.out", "zol/sfm_points.ply"}) EXPECT_EQ(read(name), "damaged") << name;

@@ -162,7 +162,7 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
     if (mode == "PointCloud") {
         SimpleCloud cloud;
         ASSERT_TRUE(cloud.loadCloud(folder / "points.ply"));
-        for (const Eigen::Vector3d& point : cloud.points()) for (int k = 0; k < 3; ++k) positions.push_back(float(point[k]));
+        for (size_t i = 0; i < cloud.numPoints(); ++i) for (double coordinate : cloud.point(i)) positions.push_back(float(coordinate));
     } else {
         SimpleObjMesh mesh;
         ASSERT_TRUE(simple_obj_load((folder / "export.obj").c_str(), mesh));

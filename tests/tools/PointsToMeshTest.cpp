@@ -26,11 +26,11 @@ PlyContent things() {
     region.min().y() -= 0.01f;
     const SimpleObjMesh mesh = world().surface(0.006f, region);
     PlyContent cloud;
-    cloud.normals.resize(mesh.numVertices(), Eigen::Vector3d::Zero());
-    for (size_t v = 0; v < mesh.numVertices(); ++v) cloud.points.push_back(Eigen::Vector3f::Map(&mesh.positions[v * 3]).cast<double>());
+    cloud.normals.resize(mesh.numVertices(), Eigen::Vector3f::Zero());
+    for (size_t v = 0; v < mesh.numVertices(); ++v) cloud.points.push_back(Eigen::Vector3f::Map(&mesh.positions[v * 3]));
     for (size_t i = 0; i < mesh.indices.size(); i += 3) {
         const uint32_t* v = &mesh.indices[i];
-        const Eigen::Vector3d normal = (cloud.points[v[1]] - cloud.points[v[0]]).cross(cloud.points[v[2]] - cloud.points[v[0]]);
+        const Eigen::Vector3f normal = (cloud.points[v[1]] - cloud.points[v[0]]).cross(cloud.points[v[2]] - cloud.points[v[0]]);
         for (int k = 0; k < 3; ++k) cloud.normals[v[k]] += normal;
     }
     for (auto& normal : cloud.normals) normal.normalize();
@@ -51,7 +51,7 @@ std::pair<float, float> errorsOf(const fs::path& file) {
 TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
     const TemporaryFolder home;
     const PlyContent cloud = things();
-    ASSERT_TRUE(writePly(home.path() / "points.ply", cloud.points, cloud.normals, {}));
+    ASSERT_TRUE(writePly(home.path() / "points.ply", {cloud.points, cloud.normals, {}}));
     const auto made = ConvertCloudToMesh(home.path() / "points.ply", home.path() / "mesh.obj");
     ASSERT_TRUE(made) << made.reason();
     const auto [middle, most] = errorsOf(home.path() / "mesh.obj");
@@ -61,7 +61,7 @@ TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
     const auto surface = view3d::meshGeometry(readObj(home.path() / "mesh.obj")->mesh);
     size_t near = 0;
     for (size_t i = 0; i < cloud.points.size(); ++i) {
-        const Eigen::Vector3f point = cloud.points[i].cast<float>(), normal = cloud.normals[i].cast<float>();
+        const Eigen::Vector3f point = cloud.points[i], normal = cloud.normals[i];
         near += surface->hit({point + 0.005f * normal, -normal}, false, 0.01f).has_value();
     }
     EXPECT_GT(double(near) / double(cloud.points.size()), 0.9);
@@ -71,7 +71,7 @@ TEST(PointsToMesh, FollowsTheSurfaceAndInventsNone) {
         estimateCloudNormals(bare, cameras);
         size_t count = 0, seen = 0;   // from above, not within or below the things
         for (size_t i = 0; i < bare.points.size(); ++i)
-            if (cloud.normals[i].y() > 0.5) ++seen, count += bare.normals[i].dot(cloud.normals[i]) > 0;
+            if (cloud.normals[i].y() > 0.5f) ++seen, count += bare.normals[i].dot(cloud.normals[i]) > 0;
         return double(count) / double(seen);
     };
     std::vector<Eigen::Vector3d> walk;
@@ -84,15 +84,15 @@ TEST(PointsToMesh, PointsFarOffSpoilNothing) {
     const TemporaryFolder home;
     for (const bool bare : {false, true}) {
         PlyContent cloud = things();
-        for (const double place : {40., 900., 1e9}) cloud.points.push_back({place, 0, 0}), cloud.normals.push_back({0, 1, 0});
-        ASSERT_TRUE(writePly(home.path() / "points.ply", cloud.points, bare ? std::vector<Eigen::Vector3d>() : cloud.normals, {}));
+        for (const float place : {40.f, 900.f, 1e9f}) cloud.points.push_back({place, 0, 0}), cloud.normals.push_back({0, 1, 0});
+        ASSERT_TRUE(writePly(home.path() / "points.ply", {cloud.points, bare ? std::vector<Eigen::Vector3f>() : cloud.normals, {}}));
         const auto made = ConvertCloudToMesh(home.path() / "points.ply", home.path() / "mesh.obj");
         ASSERT_TRUE(made) << made.reason();
         EXPECT_LT(errorsOf(home.path() / "mesh.obj").first, 0.003f);
     }
     PlyContent away = things();   // where a mesh would have steps of half a metre
-    for (auto& point : away.points) point.x() += 4e6;
-    ASSERT_TRUE(writePly(home.path() / "away.ply", away.points, away.normals, {}));
+    away.origin.x() = 4e6;
+    ASSERT_TRUE(writePly(home.path() / "away.ply", away));
     EXPECT_FALSE(ConvertCloudToMesh(home.path() / "away.ply", home.path() / "away.obj"));
 }
 
@@ -100,8 +100,8 @@ TEST(PointsToMesh, FailuresLeaveWhatWasThere) {
     const TemporaryFolder home;
     const fs::path mesh = home.path() / "mesh.obj";
     ASSERT_TRUE(writeFile(mesh, "earlier"));
-    ASSERT_TRUE(writePly(home.path() / "empty.ply", {}, {}, {}));
-    ASSERT_TRUE(writePly(home.path() / "one.ply", {{0, 0, 0}}, {{0, 1, 0}}, {}));
+    ASSERT_TRUE(writePly(home.path() / "empty.ply", {}));
+    ASSERT_TRUE(writePly(home.path() / "one.ply", {{{0, 0, 0}}, {{0, 1, 0}}, {}}));
     ASSERT_TRUE(writeFile(home.path() / "damaged.ply", "ply\nnothing"));
     for (const char* name : {"empty.ply", "one.ply", "damaged.ply", "none.ply"}) EXPECT_FALSE(ConvertCloudToMesh(home.path() / name, mesh)) << name;
     EXPECT_EQ(*readFile(mesh), "earlier");
@@ -110,7 +110,7 @@ TEST(PointsToMesh, FailuresLeaveWhatWasThere) {
 TEST(PointsToMesh, AScanOfPointsGetsAMeshAndACapturedOneStays) {
     const TemporaryFolder home;
     const PlyContent cloud = things();
-    ASSERT_TRUE(writePly(home.path() / "points.ply", cloud.points, cloud.normals, {}));
+    ASSERT_TRUE(writePly(home.path() / "points.ply", {cloud.points, cloud.normals, {}}));
     const auto scan = Scan::init(home.path());
     ASSERT_TRUE(scan);
     scan->scanInfo = ScanInfo();
@@ -127,7 +127,7 @@ TEST(PointsToMesh, AScanOfPointsGetsAMeshAndACapturedOneStays) {
     EXPECT_TRUE(canMeshPoints(*scan));   // anew
 
     const std::string mesh = *readFile(home.path() / "export.obj");
-    ASSERT_TRUE(writePly(home.path() / "points.ply", {}, {}, {}));
+    ASSERT_TRUE(writePly(home.path() / "points.ply", {}));
     EXPECT_EQ(makeMeshOfPoints(*scan, {}, PROGRAM).reason(), "\"points.ply\" holds no points");
     EXPECT_EQ(*readFile(home.path() / "export.obj"), mesh);
     scan->scanInfo->captureMode = ScanMode::LowRes;
@@ -142,7 +142,7 @@ TEST(PointsToMesh, ProcessingAScanOfPointsIsAllOrNothing) {
         if (entry.path().extension() == ".png") fs::remove(entry.path());
     fs::remove(folder / "export.obj");
     const PlyContent cloud = things();
-    ASSERT_TRUE(writePly(folder / "points.ply", cloud.points, cloud.normals, {}));
+    ASSERT_TRUE(writePly(folder / "points.ply", {cloud.points, cloud.normals, {}}));
     const fs::path photographs = home.path() / "photographs";
     fs::create_directory(photographs);
     auto move = [](const fs::path& from, const fs::path& to) {

@@ -127,7 +127,7 @@ Eigen::Vector3f middleOf(const SceneItem& item) {
         for (size_t i = 0; i < mesh.numVertices(); ++i) box.extend(Eigen::Vector3f::Map(&mesh.positions[3 * i]));
     } else {
         orThrow(cloud.loadCloud(scan->url / "points.ply"));
-        for (const Eigen::Vector3d& point : cloud.points()) box.extend(point.cast<float>());
+        for (size_t i = 0; i < cloud.numPoints(); ++i) box.extend(cloud.point(i).cast<float>());
     }
     return Eigen::Affine3f(item.sceneFromFile(scan->shownFromCaptured())) * box.center();
 }

@@ -149,7 +149,7 @@ TEST_F(Compositions, PlacesLastOnceSavedAndBurningKeepsThePicture) {
 
 TEST_F(Compositions, OnlyPointsMadeFromAMeshAreACache) {
     const auto meshed = saveSmallScan("meshed"), points = saveSmallScan("points");
-    for (const auto& scan : {meshed, points}) ASSERT_TRUE(writePly(scan->url / "points.ply", {{0, 0, 0}, {1, 0, 0}}, {}, {}));
+    for (const auto& scan : {meshed, points}) ASSERT_TRUE(writePly(scan->url / "points.ply", {{{0, 0, 0}, {1, 0, 0}}, {}, {}}));
     fs::last_write_time(meshed->url / "points.ply", fs::file_time_type::clock::now() - std::chrono::hours(1));
     points->scanInfo->captureMode = ScanMode::PointCloud;
     ASSERT_TRUE(points->saveScanInfo());
@@ -165,9 +165,9 @@ TEST_F(Compositions, OnlyPointsMadeFromAMeshAreACache) {
 TEST_F(Compositions, CapturesLieInTheirTruePlace) {
     const auto room = ar::SimulatedScene::named("room", ar::SimulatedScene::Light::Plain);
     const SimpleObjMesh truth = room->surface(0.03f);
-    std::vector<Eigen::Vector3d> points;
-    for (size_t i = 0; i < truth.positions.size(); i += 3) points.push_back(Vector3f(&truth.positions[i]).cast<double>());
-    ASSERT_TRUE(writePly(documentsFolder() / "room.ply", points, {}, {}));
+    std::vector<Vector3f> points;
+    for (size_t i = 0; i < truth.positions.size(); i += 3) points.push_back(Vector3f::Map(&truth.positions[i]));
+    ASSERT_TRUE(writePly(documentsFolder() / "room.ply", {points, {}, {}}));
     ASSERT_TRUE(project->importReferenceScan(documentsFolder() / "room.ply"));
 
     Silent screen;

@@ -68,6 +68,6 @@ TEST(ProjectCloud, LiftsSureDepthsAndColoursThem) {
     SimpleCloud cloud;
     ASSERT_TRUE(cloud.loadCloud(folder.path() / "points.ply"));
     ASSERT_TRUE(cloud.hasColors());
-    EXPECT_NEAR(cloud.colors()[0].x(), 77 / 255.0, 0.01);
+    EXPECT_NEAR(cloud.color(0).x(), 77, 2);
     EXPECT_EQ(cloud.numPoints(), *count);
 }

@@ -21,8 +21,8 @@ TEST(Ply, ReadsTextAndBinaryAndRefusesHalfFiles) {
     const auto fromBinary = readPly(path);
     ASSERT_TRUE(fromBinary);
     EXPECT_EQ(fromBinary->indices, (std::vector<uint32_t>{0, 1, 2}));
-    EXPECT_EQ(fromBinary->points[2], Eigen::Vector3d(2, 4, 0));
-    EXPECT_EQ(fromBinary->colors[2], Eigen::Vector3d(1, 128 / 255., 0));
+    EXPECT_EQ(fromBinary->points[2], Eigen::Vector3f(2, 4, 0));
+    EXPECT_EQ(fromBinary->colors[2], CloudPoints::Color(255, 128, 0));
     ASSERT_TRUE(writeFile(path, "ply\nformat ascii 1.0\n" + head + "0 0 0 255 128 0\n1 1 0 255 128 0\n2 4 0 255 128 0\n3 0 1 2\n"));
     EXPECT_EQ(readPly(path)->points, fromBinary->points);
 
@@ -32,5 +32,29 @@ TEST(Ply, ReadsTextAndBinaryAndRefusesHalfFiles) {
     }
     binary[binary.size() - 4] = 3;   // a corner that no vertex has
     ASSERT_TRUE(writeFile(path, binary));
+    EXPECT_FALSE(readPly(path));
+}
+
+TEST(Ply, WorldCoordinatesKeepTheirDigits) {
+    TemporaryFolder folder;
+    const auto path = folder.path() / "a.ply", again = folder.path() / "b.ply";
+    // The first point was mismeasured.
+    ASSERT_TRUE(writeFile(path, "ply\nformat ascii 1.0\nelement vertex 4\nproperty double x\nproperty double y\nproperty double z\nproperty ushort red\nproperty ushort green\n"
+                                "property ushort blue\nend_header\n1e9 0 0 0 0 0\n412345.123 310.5 5212345.678 65535 257 0\n412346.124 310.25 5212344.001 0 0 0\n412340 310 5212349 0 0 0\n"));
+    auto cloud = readPly(path);
+    ASSERT_TRUE(cloud);
+    EXPECT_EQ(cloud->colors[1], CloudPoints::Color(255, 1, 0));
+    ASSERT_TRUE(writePly(again, *cloud));
+    cloud = readPly(again);
+    ASSERT_TRUE(cloud);
+    EXPECT_LT((cloud->point(1) - Eigen::Vector3d(412345.123, 310.5, 5212345.678)).norm(), 1e-5);
+    EXPECT_LT((cloud->point(2) - Eigen::Vector3d(412346.124, 310.25, 5212344.001)).norm(), 1e-5);
+}
+
+TEST(Ply, ASecondListOfVerticesIsRefused) {   // faces would name points of the first
+    TemporaryFolder folder;
+    const auto path = folder.path() / "a.ply";
+    const std::string vertices = "element vertex 1\nproperty float x\nproperty float y\nproperty float z\n";
+    ASSERT_TRUE(writeFile(path, "ply\nformat ascii 1.0\n" + vertices + vertices + "end_header\n0 0 0\n0 0 0\n"));
     EXPECT_FALSE(readPly(path));
 }

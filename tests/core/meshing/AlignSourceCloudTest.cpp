@@ -58,7 +58,7 @@ std::optional<float> miss(const SimpleCloud& source, const SimpleCloud& target, 
     if (!found.success) return {};
     float worst = 0;
     for (size_t i = 0; i < source.numPoints(); i += 97) {
-        const Vector3f point = source.points()[i].cast<float>();
+        const Vector3f point = source.point(i).cast<float>();
         worst = std::max(worst, ((found.transform * point.homogeneous()).head<3>() - point).norm());
     }
     return worst;

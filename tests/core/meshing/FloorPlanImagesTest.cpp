@@ -5,19 +5,19 @@
 
 #include <gtest/gtest.h>
 
-using Eigen::Vector3d;
+using Eigen::Vector3f;
 
 namespace {
 struct FloorPlanImagesTest : testing::Test {
     TemporaryFolder folder;
-    std::vector<Vector3d> points, normals;
+    std::vector<Vector3f> points, normals;
 
-    void add(const Vector3d& point, size_t times, const Vector3d& normal = {0, 1, 0}) {
+    void add(const Vector3f& point, size_t times, const Vector3f& normal = {0, 1, 0}) {
         points.insert(points.end(), times, point);
         normals.insert(normals.end(), times, normal);
     }
     Result<FloorPlanFrame> draw() {
-        EXPECT_TRUE(writePly(folder.path() / "cloud.ply", points, normals, {}));
+        EXPECT_TRUE(writePly(folder.path() / "cloud.ply", {points, normals, {}}));
         return CreateFloorPlanImages(folder.path() / "cloud.ply", folder.path() / "density.png", folder.path() / "normal.png");
     }
     std::vector<int> pixel(const char* name, int column, int row) {

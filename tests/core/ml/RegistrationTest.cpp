@@ -144,14 +144,19 @@ TEST(WarpIncrement, TheRotationOfAMirrorIsOneToo) {
 }
 
 namespace {
-PlyContent templateFoot() {
-    auto read = readPly(ml::modelFile("feet_20k_v2").parent_path() / "right_foot_transformed_small.ply");
-    return read ? *read : PlyContent();
+struct TemplateFoot {
+    std::vector<Eigen::Vector3d> points, normals;
+};
+TemplateFoot templateFoot() {
+    TemplateFoot foot;
+    const auto read = readPly(ml::modelFile("feet_20k_v2").parent_path() / "right_foot_transformed_small.ply");
+    for (size_t i = 0; read && i < read->points.size(); ++i) foot.points.push_back(read->point(i)), foot.normals.push_back(read->normals[i].cast<double>());
+    return foot;
 }
 }
 
 TEST(Registration, TheTemplateBendsOntoAnotherFoot) {
-    PlyContent foot = templateFoot();
+    TemplateFoot foot = templateFoot();
     ASSERT_GT(foot.points.size(), 1165u);
     std::vector<Vector3f> surface;
     for (const auto& point : foot.points) surface.push_back(point.cast<float>());
@@ -191,7 +196,7 @@ TEST(Registration, ResidualsTellHowFarTheTemplateLiesOff) {
 }
 
 TEST(Registration, WithoutASurfaceTheTemplateStays) {
-    PlyContent foot = templateFoot();
+    TemplateFoot foot = templateFoot();
     const auto before = foot.points;
     nricp_align(foot.points, foot.normals, {});
     nricp_align(foot.points, foot.normals, {0, 0, 0, 0.3f, 0, 0});   // lone points have no surface

@@ -124,8 +124,8 @@ TEST_F(BundleFile, PlyHoldsWhatTheMeshHasInFull) {
         EXPECT_NE(text.find("property float value\n"), std::string::npos);
         auto read = readPly(path("mesh.ply"));
         ASSERT_TRUE(read) << read.reason();
-        EXPECT_EQ(read->points[2], Eigen::Vector3d(4, 5, 6));
-        EXPECT_TRUE(read->colors[2].isApprox(Eigen::Vector3d(1, 0, 128 / 255.), 1e-6));
+        EXPECT_EQ(read->points[2], Eigen::Vector3f(4, 5, 6));
+        EXPECT_EQ(read->colors[2], CloudPoints::Color(255, 0, 128));
         EXPECT_EQ(read->indices, mesh.faces);
     }
     mesh.faces.pop_back();

@@ -46,7 +46,8 @@ TEST(SceneCloud, GoesRoundThroughAFile) {
     cloud.transform(move);
     ASSERT_TRUE(cloud.save(folder.path() / "out.ply"));
     ASSERT_TRUE(again.loadCloud(folder.path() / "out.ply"));
-    EXPECT_EQ(again.points(), cloud.points());
+    ASSERT_EQ(again.numPoints(), 4u);
+    for (size_t i = 0; i < 4; ++i) EXPECT_EQ(again.point(i), cloud.point(i));
     EXPECT_EQ(again.hasColors(), true);
     EXPECT_FALSE(cloud.save(folder.path() / "out.unknown"));
     EXPECT_FALSE(cloud.save(folder.path() / "no folder" / "out.ply"));
