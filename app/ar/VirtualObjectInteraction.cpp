@@ -102,7 +102,7 @@ void VirtualObjectInteraction::resize(ScanVirtualObject& object, float factor) {
     object.size = std::clamp(object.size * factor, 0.1f, 10.f);
     const float shown = std::abs(object.size - 1) < 0.04f ? 1 : object.size;
     turntable->setScale(shown);
-    viewController_.status()->displayText(QString::number(std::lround(100 * shown)) + " %");
+    viewController_.status()->displayText(QString::number(std::lround(100 * shown)) + "%");
 }
 
 void VirtualObjectInteraction::didTap(const Vector2f& point) {

@@ -242,8 +242,9 @@ FocusScope {
     Coaching {
         screen: page.screen
         x: page.narrow ? (page.width - width) / 2 : page.height < 500 ? 160 : 20   // beside the sensor's name
-        y: page.narrow ? page.height - height - 220 : page.height - height - (page.screen.highRes ? 110 : 20)
-        visible: page.screen.coaching && picture.hasPicture
+        y: page.narrow ? page.height - height - (low ? page.screen.highRes ? 200 : 130 : 220) : page.height - height - (page.screen.highRes ? 110 : 20)
+        low: page.narrow && page.height < 700
+        visible: page.screen.coaching && picture.hasPicture && !(page.narrow && toast.visible)
     }
     Text {
         id: toast

@@ -4,6 +4,7 @@ import Orvalis
 // Until the first recording: what to do, and how the sensor is moved. What was tried needs no line any more.
 Rectangle {
     required property CaptureScreen screen
+    property bool low: false      // the window has little room
     objectName: "coaching"
     width: Math.min((parent?.width ?? 400) - 32, 420)
     height: lines.height + 44
@@ -44,6 +45,7 @@ Rectangle {
         width: parent.width - 40
         spacing: 8
         Item {
+            visible: !low
             width: parent.width
             height: 62
             Icon {
@@ -68,7 +70,7 @@ Rectangle {
             wrapMode: Text.Wrap
             horizontalAlignment: Text.AlignHCenter
             color: "white"
-            font { pixelSize: 20; weight: Font.DemiBold }
+            font { pixelSize: Theme.compact ? 18 : 20; weight: Font.DemiBold }
         }
         Text {
             width: parent.width

@@ -12,21 +12,22 @@ Panel {
     height: 210
     y: parent.height - height
     radius: 0
+    readonly property real side: Math.max(8, (width - 600) / 2)    // the buttons stand near the wheel
 
     component Choice: PillButton {
         focusPolicy: Qt.TabFocus      // the keys stay with the wheel
         height: 32
-        implicitWidth: Theme.compact ? 84 : 90
+        width: Math.min(90, (panel.width - 2 * panel.side - 3 * 6) / 4)
     }
-    Choice { objectName: "tool-Cancel"; x: 8; y: 6; text: "Cancel"; onClicked: panel.tool.cancelTapped() }
+    Choice { objectName: "tool-Cancel"; x: panel.side; y: 8; text: "Cancel"; onClicked: panel.tool.cancelTapped() }
     Row {
         anchors.horizontalCenter: parent.horizontalCenter
-        y: 6
-        spacing: 14
+        y: 8
+        spacing: Theme.compact ? 6 : 14
         Choice { objectName: "tool-Reset"; text: "Reset"; onClicked: panel.tool.resetTapped() }
         Choice { objectName: "tool-Crop"; visible: panel.tool?.crops ?? false; text: "Crop"; tint: Theme.danger; onClicked: panel.tool.cropTapped() }
     }
-    Choice { objectName: "tool-Done"; x: parent.width - width - 8; y: 6; solid: true; text: "Done"; onClicked: panel.tool.doneTapped() }
+    Choice { objectName: "tool-Done"; x: parent.width - width - panel.side; y: 8; solid: true; text: "Done"; onClicked: panel.tool.doneTapped() }
 
     Repeater {
         model: panel.segments.length     // the controls stay when a choice changes

@@ -17,8 +17,9 @@ Item {
         objectName: "cameras"
         visible: !(page.tool?.hidesMainUI ?? false)
         enabled: page.screen.ready
-        x: page.edge
-        y: Math.max(top.y + top.height + 12, parent.height / 2 - 100 - height / 2)
+        columns: Theme.compact ? 4 : 1      // a phone's model fills the width
+        x: Theme.compact ? (parent.width - width) / 2 : page.edge
+        y: Theme.compact ? (page.tool ? page.edge : top.y + top.height + 12) : Math.max(top.y + top.height + 12, parent.height / 2 - 100 - height / 2)
         screen: page.screen
     }
 
@@ -35,18 +36,19 @@ Item {
             height: 52
             radius: 26
             shadow: 0.6
-            PillButton { objectName: "back"; x: 4; y: 4; height: 44; text: "Back"; symbol: "caret-left"; enabled: !page.tool; onClicked: Shell.back() }
+            PillButton { objectName: "back"; x: 4; y: 4; height: 44; radius: 22; ground: "transparent"; text: "Back"; symbol: "caret-left"; enabled: !page.tool; onClicked: Shell.back() }
             Text {
                 anchors.centerIn: parent
                 text: "Editor"
                 color: Theme.text
-                font { pixelSize: Theme.compact ? 20 : 24; weight: Font.Black }
+                font { pixelSize: Theme.compact ? 17 : 18; weight: Font.Bold }
             }
             PillButton {
                 objectName: "save"
                 anchors { right: parent.right; rightMargin: 4 }
                 y: 4
                 height: 44
+                radius: 22
                 solid: true
                 text: "Save"
                 enabled: page.screen.ready && !page.tool

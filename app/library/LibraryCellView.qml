@@ -10,7 +10,7 @@ SwipeRow {
     readonly property bool selecting: screen.selecting
 
     objectName: screen.noun + "-" + value.title
-    height: Theme.compact ? 108 : 112
+    height: Math.max(Theme.compact ? 108 : 112, words.height + 20)
     swipeable: !selecting
     ground: value.selected ? Theme.tint : Theme.card
     actions: [{ name: "Delete", symbol: "trash", colour: Theme.danger, run: () => cell.screen.confirmDelete(cell.value.id) }]
@@ -38,19 +38,22 @@ SwipeRow {
     Image {
         id: thumbnail
         x: cell.selecting ? 56 : 10
-        y: 10
+        y: (parent.height - height) / 2
         width: cell.width < 340 ? 80 : Theme.compact ? 104 : 122
-        height: parent.height - 20
+        height: Theme.compact ? 88 : 92
         sourceSize: Qt.size(width * 2, height * 2)
         source: cell.value.thumbnail
         Behavior on x { NumberAnimation { duration: Theme.ms(180); easing.type: Easing.OutCubic } }
     }
     Column {
+        id: words
         anchors { left: thumbnail.right; leftMargin: 16; right: Theme.compact ? parent.right : buttons.left; rightMargin: 12; verticalCenter: parent.verticalCenter }
         spacing: 5
         Text {
             width: parent.width - (Theme.compact && buttons.visible ? buttons.width - 8 : 0)
             elide: Text.ElideRight
+            wrapMode: Text.Wrap
+            maximumLineCount: Theme.compact ? 2 : 1
             text: cell.value.title
             textFormat: Text.PlainText
             color: Theme.text
@@ -59,7 +62,8 @@ SwipeRow {
         Text {
             width: parent.width
             elide: Text.ElideRight
-            text: cell.value.date + (cell.value.path && !Theme.compact ? "    " + cell.value.path : "")
+            visible: cell.value.date !== cell.value.title
+            text: cell.value.date + (cell.value.path && !Theme.compact ? " · " + cell.value.path : "")
             textFormat: Text.PlainText
             color: Theme.soft
             font.pixelSize: 14
@@ -68,7 +72,9 @@ SwipeRow {
             objectName: "info-" + cell.value.title
             width: parent.width
             elide: Text.ElideRight
-            text: [cell.value.size, cell.value.info].filter(part => part).join("  ")
+            fontSizeMode: Text.HorizontalFit
+            minimumPixelSize: 12
+            text: [cell.value.size, cell.value.info].filter(part => part).join(" · ")
             color: Theme.soft
             font.pixelSize: 14
         }
@@ -86,6 +92,7 @@ SwipeRow {
         y: Theme.compact ? 2 : (parent.height - height) / 2
         IconButton {
             objectName: "favorite-" + cell.value.title
+            visible: cell.width >= 340      // the menu has it too
             symbol: "heart"
             help: "Favorite"
             fill: cell.value.favorite

@@ -107,7 +107,7 @@ void LibraryScreen::showSize(const QString& id) {
         sizes_.insert(key, "");
         inBackground(this, [folder = fs::path(id.toStdString())] { return allocatedSizeOfDirectory(folder); },
                      [this, id, key](const Result<uint64_t>& size) {
-            sizes_[key] = QString::number(size ? double(*size) * 1e-6 : 0, 'f', 0) + " mb";
+            sizes_[key] = QString::number(size ? double(*size) * 1e-6 : 0, 'f', 0) + " MB";
             for (LibraryCell cell : rows_.all()) {
                 if (cell.id != id) continue;
                 cell.size = sizes_[key];
@@ -165,6 +165,11 @@ void LibraryScreen::deleteItems(const QSet<QString>& ids) {
         Shell::get().alert("Alert", text(reason));
         reload();
     });
+}
+
+void LibraryScreen::tellNoPlaces() {
+    Shell::get().alert("No GPS " + title(), "Scans get a place on the map while \"GPS Tag Scans\" is on in the settings.",
+                       {{.text = "OK", .role = Action::Cancel}, {.text = "Settings", .run = [this] { showSettings(); }}});
 }
 
 void LibraryScreen::showSettings() {

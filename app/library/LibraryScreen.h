@@ -76,7 +76,7 @@ public:
     QString search() const { return search_; }
     void setSearch(const QString& text);
     bool selecting() const { return selecting_; }
-    QString selectTitle() const { return selecting_ ? "Done  " : "Select"; }
+    QString selectTitle() const { return selecting_ ? "Done" : "Select"; }
     QString summary() const;
     QString noDataText() const;
     /// Stands in an empty library while something is being made for it.
@@ -142,6 +142,8 @@ protected:
     /// Shows what changed in an item's record.
     void refresh(const ItemPtr& item);
     void deleteItems(const QSet<QString>& ids);
+    /// In place of a map that would be empty.
+    void tellNoPlaces();
     /// Finds out what else would be lost, then asks.
     void beforeDeleting(const QSet<QString>& ids, std::function<void(const QString& alsoLost)> ask);
 

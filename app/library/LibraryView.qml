@@ -93,7 +93,7 @@ Rectangle {
                 PillButton {
                     objectName: "select"
                     height: 44
-                    text: page.screen.selectTitle.trim()
+                    text: page.screen.selectTitle
                     onClicked: page.screen.toggleSelectMode()
                 }
             }

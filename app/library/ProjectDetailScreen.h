@@ -42,7 +42,7 @@ public:
     /// Reads everything again.
     void refresh();
     QString title() const { return state_.title.isEmpty() ? "Untitled Project" : state_.title; }
-    QString scanCount() const { return QString::number(state_.scans.size()) + " Mobile Scans"; }
+    QString scanCount() const { return QString::number(state_.scans.size()) + (state_.scans.size() == 1 ? " Mobile Scan" : " Mobile Scans"); }
     bool hasReference() const { return state_.hasReference; }
     QString thumbnail() const { return state_.thumbnail; }
     QAbstractListModel* rows() { return &rows_; }

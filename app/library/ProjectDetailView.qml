@@ -66,6 +66,8 @@ Page {
                     text: page.screen.loaded ? page.screen.title : ""
                     textFormat: Text.PlainText
                     elide: Text.ElideRight
+                    wrapMode: Text.Wrap
+                    maximumLineCount: 2
                     color: Theme.text
                     font { pixelSize: Theme.compact ? 23 : 28; weight: Font.Bold }
                 }
@@ -179,7 +181,7 @@ Page {
                 spacing: 16
                 Icon { anchors.horizontalCenter: parent.horizontalCenter; name: "file-text"; size: 54; color: Theme.soft; opacity: 0.5 }
                 Text { anchors.horizontalCenter: parent.horizontalCenter; text: "No Scans"; color: Theme.soft; font { pixelSize: 28; weight: Font.DemiBold } }
-                Text { anchors.horizontalCenter: parent.horizontalCenter; text: "Add Scans from the 3D Viewer"; color: Theme.soft; opacity: 0.8; font.pixelSize: 15 }
+                Text { anchors.horizontalCenter: parent.horizontalCenter; text: "Add scans here, or capture them from the 3D Viewer"; color: Theme.soft; opacity: 0.8; font.pixelSize: 15 }
             }
         }
     }

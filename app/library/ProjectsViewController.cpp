@@ -72,8 +72,8 @@ void ProjectsViewController::makeNew() {
 
 void ProjectsViewController::showProjectsMap() {
     work("map", [projects = items<Project>()] { return ProjectsMapViewController::located(projects); },
-         [](const std::vector<ProjectsMapViewController::Located>& projects) {
-        if (projects.empty()) return Shell::get().alert("No GPS Projects", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
+         [this](const std::vector<ProjectsMapViewController::Located>& projects) {
+        if (projects.empty()) return tellNoPlaces();
         Shell::get().present(new ProjectsMapViewController(projects, openProjectFolder), Layer::FullScreen);
     });
 }

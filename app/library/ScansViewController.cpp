@@ -30,7 +30,7 @@ QString measurements(const Scan& scan) {
 }
 
 const LibraryScreen::Kind ScansViewController::kind{
-    scans, "Scans", "scan", "cube-transparent", "No Scans.\nCapture a scan to view in list.", load, entry,
+    scans, "Scans", "scan", "cube-transparent", "No Scans.\nCapture one, and it appears here.", load, entry,
     [](const void* scan) { return static_cast<const Scan*>(scan)->remove(); },
     [](const std::vector<ItemPtr>& scans) {
         std::vector<fs::path> folders;
@@ -91,13 +91,13 @@ void ScansViewController::save(const ScanPtr& scan) {
 void ScansViewController::showScansMap() {
     auto scans = items<Scan>();
     std::erase_if(scans, [](const ScanPtr& scan) { return !scan->location(); });
-    if (scans.empty()) return Shell::get().alert("No GPS Scans", "Enable GPS tagging in settings\nTap the gear icon on the left to open settings view.");
+    if (scans.empty()) return tellNoPlaces();
     Shell::get().present(new ScansMapViewController(scans, openScanFolder), Layer::FullScreen);
 }
 
 void ScansViewController::arModeTapped() {
     work("AR", [] { return ScanVirtualObject::availableObjects(); }, [](const std::vector<std::shared_ptr<ScanVirtualObject>>& objects) {
-        if (objects.empty()) return Shell::get().alert("No Favorites", "View favorited scans in AR.\nTap the 'favorite' button on a scan to add.");
+        if (objects.empty()) return Shell::get().alert("No Favorites", "Favorite scans can be placed in your room.\nTap the heart of a scan to make it one.");
         Shell::get().present(new VirtualObjectsViewController, Layer::FullScreen);
     });
 }

@@ -52,7 +52,7 @@ Item {
 
     PillButton {
         objectName: "map-pictures"
-        anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: 14 }
+        anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: area.width < 480 ? 42 : 14 }   // a phone has the notes below it
         visible: map.wantsTiles && !area.embedded
         ground: Theme.card
         text: "Add Map Pictures"

@@ -208,7 +208,7 @@ QString MapItem::credit() const {
 
 bool MapItem::wantsTiles() const { return AppSettings::mapTileAddress.get().empty(); }
 
-void MapItem::showSettings() { Shell::get().present(new SettingsAdvancedViewController); }
+void MapItem::showSettings() { Shell::get().present(new SettingsAdvancedViewController("Map Pictures")); }
 
 void MapItem::paint(QPainter* painter) {
     painter->fillRect(boundingRect(), dark_ ? "#252A32" : "#F5F4EF");

@@ -21,7 +21,7 @@ Page {
     Rectangle {
         id: info
         width: parent.width
-        height: 20
+        height: 28
         color: Theme.card
         visible: page.screen.infoLabel !== ""
         Text {
@@ -29,7 +29,7 @@ Page {
             anchors.centerIn: parent
             text: page.screen.infoLabel
             color: Theme.soft
-            font { pixelSize: 13; weight: Font.Medium; family: "monospace" }
+            font { pixelSize: 13; weight: Font.Medium }
         }
     }
     Row {
@@ -37,12 +37,14 @@ Page {
         spacing: 12
         PillButton {
             objectName: "showRoute"
+            width: Math.min(implicitWidth, (page.width - 2 * Theme.margin - 12) / 2)
             text: page.screen.show_routes_toggle ? "Hide Route" : "Show Route"
             enabled: page.screen.found
             onClicked: page.screen.showRoutesTapped()
         }
         PillButton {
             objectName: "openInBrowser"
+            width: Math.min(implicitWidth, (page.width - 2 * Theme.margin - 12) / 2)
             text: "Open in Browser"
             solid: true
             enabled: page.screen.found

@@ -8,6 +8,18 @@ Item {
 
     Shortcut { sequence: "Home"; enabled: page.visible; onActivated: page.screen.showAll() }
     SceneView { objectName: "scene"; anchors.fill: parent; screen: page.screen }
+    Text {
+        objectName: "no-scans"
+        anchors.centerIn: parent
+        width: Math.min(parent.width - 48, 360)
+        visible: page.screen.empty
+        text: "No scans here yet.\nCapture one with the button below, or add some on the project's page."
+        horizontalAlignment: Text.AlignHCenter
+        wrapMode: Text.Wrap
+        color: Theme.soft
+        font.pixelSize: 17
+        lineHeight: 1.3
+    }
 
     Panel {
         id: topBar

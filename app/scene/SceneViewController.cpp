@@ -216,6 +216,7 @@ void SceneViewController::refreshRows() {
     };
     add(add, currentScene(), 0);
     rows_.assign(rows);
+    if (std::exchange(empty_, items.empty()) != items.empty()) Q_EMIT changed();
 }
 
 void SceneViewController::selectItem(const QString& id, bool selected) {

@@ -46,6 +46,7 @@ class SceneViewController : public SceneScreen, public SCNNodeTouchDelegate, pub
     Q_PROPERTY(QString title READ title NOTIFY changed)
     Q_PROPERTY(QString selectionTitle READ selectionTitle NOTIFY changed)
     Q_PROPERTY(bool panelShown READ panelShown NOTIFY changed)
+    Q_PROPERTY(bool empty MEMBER empty_ NOTIFY changed)
     Q_PROPERTY(QAbstractListModel* items READ items CONSTANT)
     Q_PROPERTY(QVariantList tasks READ tasks NOTIFY tasksChanged)
 public:
@@ -164,6 +165,7 @@ private:
     std::vector<std::function<void()>> waitingReads_;
     bool readsFirst_ = false, hasReadFirst_ = false;
     bool panelShown_ = false;
+    bool empty_ = false;
     bool framed_ = false;       ///< the camera stands where the project or the first framing put it
     bool touched_ = false;      ///< by the user, who leads the camera from then on
     bool discards_ = false;     ///< the user gives up what isn't saved

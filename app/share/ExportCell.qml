@@ -54,6 +54,8 @@ T.AbstractButton {
             width: parent.width - x - 16 - (options.visible ? 44 : 0)
             text: cell.info.subtitle
             textFormat: Text.PlainText
+            fontSizeMode: Text.HorizontalFit
+            minimumPixelSize: 12
             elide: Text.ElideRight
             color: Theme.soft
             font.pixelSize: 14

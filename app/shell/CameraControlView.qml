@@ -3,9 +3,10 @@ import QtQuick.Templates as T
 import Orvalis
 
 // The buttons beside a 3D view that put its camera in front of the model, above it or beside it.
-Column {
+Grid {
     id: view
     required property SceneScreen screen
+    columns: 1
     spacing: 4
 
     Repeater {
@@ -16,7 +17,7 @@ Column {
             required property var modelData
             objectName: "camera-" + modelData.title
             text: modelData.title
-            implicitWidth: 80
+            implicitWidth: view.columns > 1 ? 71 : 80
             implicitHeight: 34
             Accessible.name: text
             onClicked: view.screen.cameraButtonTapped(index)
@@ -27,14 +28,14 @@ Column {
                 border { width: button.visualFocus ? 2 : 0; color: Theme.accent }
             }
             contentItem: Item {
-                Rectangle { x: 10; width: 8; height: 8; radius: 4; color: button.modelData.color; anchors.verticalCenter: parent.verticalCenter }
+                Rectangle { x: 8; width: 8; height: 8; radius: 4; color: button.modelData.color; anchors.verticalCenter: parent.verticalCenter }
                 Text {
-                    x: 25
+                    x: view.columns > 1 ? 20 : 23
                     anchors.verticalCenter: parent.verticalCenter
                     text: button.text
                     textFormat: Text.PlainText
                     color: Theme.text
-                    font.pixelSize: 13
+                    font.pixelSize: view.columns > 1 ? 12 : 13
                 }
             }
         }

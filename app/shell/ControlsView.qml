@@ -32,7 +32,7 @@ Page {
             spacing: 12
             Group {
                 name: "SliderView"
-                SliderView { id: amount; width: parent.width; title: "Progress"; valueText: Math.round(slider.value * 100) + " %"; slider.value: 0.35 }
+                SliderView { id: amount; width: parent.width; title: "Progress"; valueText: Math.round(slider.value * 100) + "%"; slider.value: 0.35 }
             }
             Group {
                 name: "StepButton"

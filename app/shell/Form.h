@@ -110,11 +110,13 @@ class FormScreen : public Screen {
     QML_UNCREATABLE("")
     Q_PROPERTY(QString title MEMBER title CONSTANT)
     Q_PROPERTY(Form* form READ form CONSTANT)
+    Q_PROPERTY(QString startsAt MEMBER startsAt CONSTANT)
 public:
     explicit FormScreen(const QString& title) : title(title), form_(new Form) { form_->setParent(this); }
     QString view() const override { return "FormScreenView"; }
     Form* form() const { return form_; }
     const QString title;
+    QString startsAt;   ///< the row that the user was sent to, or none
 
 private:
     Form* form_;

@@ -10,7 +10,7 @@ Item {
     readonly property bool pressable: row.kind === FormRow.Button || row.kind === FormRow.Link
     readonly property bool wide: row.kind === FormRow.Area || Theme.compact && (row.kind === FormRow.Slider || row.kind === FormRow.Choice && row.options.length > 2)
 
-    readonly property int below: 42   // where a wide control begins
+    readonly property int below: row.title ? 42 : 12   // where a wide control begins
     readonly property string name: row.title.replace(/: +[0-9.]+$/, "")   // without the value
     readonly property bool centred: row.symbol !== ""
     objectName: "row-" + row.title
@@ -18,6 +18,8 @@ Item {
     visible: row.shown
     opacity: row.enabled ? 1 : 0.4
     enabled: row.enabled
+
+    function takeFocus() { control.item?.forceActiveFocus() }
 
     Rectangle { visible: !view.first; x: 16; width: parent.width - 16; height: 1; color: Theme.line }
     T.AbstractButton {
@@ -49,6 +51,8 @@ Item {
         text: view.row.title
         textFormat: Text.PlainText
         elide: Text.ElideRight
+        wrapMode: Text.Wrap
+        maximumLineCount: view.wide || subtitle.visible ? 1 : 2
         verticalAlignment: Text.AlignVCenter
         color: view.row.tint.valid ? view.row.tint : view.row.destructive ? Theme.danger : view.row.affirmative ? Theme.good : view.row.kind === FormRow.Button ? Theme.accent : Theme.text
         font { pixelSize: 16; weight: Font.Medium }
@@ -158,7 +162,7 @@ Item {
         id: field
         InputField {
             objectName: "input-" + view.row.title
-            implicitWidth: Math.min(280, view.width * 0.5)
+            implicitWidth: Math.min(280, Math.max(view.width * 0.5, view.width - title.implicitWidth - 48))
             implicitHeight: 40
             text: view.row.value
             placeholderText: view.row.detail
@@ -179,6 +183,8 @@ Item {
             color: Theme.text
             font.pixelSize: 16
             selectByMouse: true
+            selectionColor: Theme.accent
+            selectedTextColor: "white"
             background: Rectangle { radius: 12; color: Theme.field }
             onTextChanged: if (text !== view.row.value) view.row.value = text
         }

@@ -7,6 +7,15 @@ Column {
     required property Form form
     spacing: 22
 
+    function rowOf(title, within) {
+        for (let i = 0; i < within.children.length; ++i) {
+            const item = within.children[i]
+            const found = item.objectName === "row-" + title ? item : rowOf(title, item)
+            if (found) return found
+        }
+        return null
+    }
+
     Repeater {
         model: view.form.sections
         Column {

@@ -10,6 +10,7 @@ TextField {
     rightPadding: 14
     color: Theme.text
     selectionColor: Theme.accent
+    selectedTextColor: "white"
     placeholderTextColor: Theme.soft
     font.pixelSize: 16
     verticalAlignment: Text.AlignVCenter

@@ -60,7 +60,7 @@ Item {
                     Text {
                         id: percent
                         visible: (overlays.hud?.progress ?? -1) >= 0
-                        text: Math.round((overlays.hud?.progress ?? 0) * 100) + " %"
+                        text: Math.round((overlays.hud?.progress ?? 0) * 100) + "%"
                         textFormat: Text.PlainText
                         color: Theme.accent
                         font { pixelSize: 18; weight: Font.DemiBold }

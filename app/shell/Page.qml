@@ -14,13 +14,14 @@ Rectangle {
 
     color: Theme.page
     radius: presented && stackLayer.style === Layer.Form && !Theme.compact ? 22 : 0
-    implicitHeight: 600
+    implicitHeight: 760
 
     Item {
         id: bar
         width: parent.width
         height: 64
         IconButton {
+            id: back
             objectName: "back"
             visible: page.StackView.index > 0 && left.children.length === 0
             x: 12
@@ -31,11 +32,15 @@ Rectangle {
             onClicked: Shell.back()
         }
         Row { id: left; x: 12; anchors.verticalCenter: parent.verticalCenter }
-        Text {
+        Text {      // in the middle, unless the buttons leave more room elsewhere
             objectName: "title"
-            anchors { centerIn: parent }
-            width: parent.width - 2 * Math.max(68, right.width + 24, left.width + 24)
-            horizontalAlignment: Text.AlignHCenter
+            readonly property real least: back.visible ? 68 : left.width ? left.width + 24 : 20
+            readonly property real most: parent.width - corner.width - 24
+            x: Math.max(least, Math.min(most - width, (parent.width - width) / 2))
+            width: Math.min(implicitWidth, most - least)
+            anchors.verticalCenter: parent.verticalCenter
+            fontSizeMode: Text.HorizontalFit
+            minimumPixelSize: 14
             elide: Text.ElideRight
             text: page.title
             textFormat: Text.PlainText
@@ -43,9 +48,10 @@ Rectangle {
             font { pixelSize: 18; weight: Font.DemiBold }
         }
         Row {
+            id: corner
             anchors { right: parent.right; rightMargin: 12; verticalCenter: parent.verticalCenter }
             spacing: 8
-            Row { id: right; spacing: 8 }
+            Row { id: right; spacing: 8; anchors.verticalCenter: parent.verticalCenter }
             IconButton {
                 objectName: "close"
                 visible: page.presented && left.children.length === 0

@@ -9,6 +9,7 @@ T.AbstractButton {
     property color ground: solid ? tint : Theme.field
     property color textColor: solid ? "white" : tint
     property string symbol
+    property int radius: 14
 
     implicitHeight: 46
     implicitWidth: row.implicitWidth + 40
@@ -16,7 +17,7 @@ T.AbstractButton {
     Accessible.name: text
 
     background: Rectangle {
-        radius: 14
+        radius: button.radius
         color: button.ground
         opacity: button.down ? 0.75 : button.hovered ? 0.9 : 1
         border { width: button.visualFocus ? 2 : 0; color: button.solid ? Theme.text : Theme.accent }
@@ -40,7 +41,9 @@ T.AbstractButton {
                 color: button.textColor
                 font { pixelSize: 16; weight: Font.DemiBold }
                 elide: Text.ElideRight
-                width: Math.min(implicitWidth, button.width - 24 - (button.symbol ? 28 : 0))
+                fontSizeMode: Text.HorizontalFit
+                minimumPixelSize: 13
+                width: Math.min(implicitWidth, button.width - 20 - (button.symbol ? 28 : 0))
             }
         }
     }

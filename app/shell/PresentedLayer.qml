@@ -54,7 +54,7 @@ Cover {
         width: cover.whole ? cover.width : Math.min(cover.width - (Theme.compact ? 0 : 48), cover.sheet ? 560 : 680)
         height: cover.whole ? cover.height
               : cover.sheet ? Math.min(cover.height - 40, stack.implicitHeight + gap)
-              : Math.min(cover.height - 48, 760)
+              : Math.min(cover.height - 48, 760, Math.max(360, stack.implicitHeight))
         x: (cover.width - width) / 2
         y: rest + (1 - cover.shown) * (cover.height - rest) + pulled
         radius: cover.whole ? 0 : 22

@@ -19,14 +19,24 @@ Rectangle {
     color: ground
     activeFocusOnTab: true
     border { width: activeFocus ? 2 : 0; color: Theme.accent }
+
+    // Equal parts; where a name needs more than its part, the others give of theirs.
+    FontMetrics { id: metrics; font { pixelSize: 14; weight: Font.DemiBold } }
+    readonly property var needs: names.map(name => metrics.advanceWidth(name) + 12)
+    readonly property real room: width - 6
+    readonly property bool small: needs.reduce((sum, need) => sum + need, 0) > room
+    readonly property var parts: {
+        const part = room / Math.max(1, names.length), all = needs.reduce((sum, need) => sum + need, 0)
+        return needs.map(need => Math.max(...needs) <= part ? part : need * (small ? room / all : 1) + (small ? 0 : (room - all) / names.length))
+    }
     Keys.onLeftPressed: if (current > 0) picked(current - 1)
     Keys.onRightPressed: if (current < names.length - 1) picked(current + 1)
 
     Rectangle {
         visible: control.current >= 0
-        width: (control.width - 6) / Math.max(1, control.names.length)
+        width: control.parts[control.current] ?? 0
         height: control.height - 6
-        x: 3 + control.current * width
+        x: 3 + control.parts.slice(0, Math.max(0, control.current)).reduce((sum, part) => sum + part, 0)
         y: 3
         radius: 8
         color: control.plate
@@ -40,12 +50,12 @@ Rectangle {
                 required property int index
                 required property string modelData
                 objectName: "segment-" + modelData
-                width: (control.width - 6) / control.names.length
+                width: control.parts[index] ?? 0
                 height: parent.height
                 text: modelData
                 textFormat: Text.PlainText
                 color: index === control.current ? control.ink : control.inkOfOthers
-                font { pixelSize: width < 72 ? 12 : 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
+                font { pixelSize: control.small ? 12 : 14; weight: index === control.current ? Font.DemiBold : Font.Medium }
                 horizontalAlignment: Text.AlignHCenter
                 verticalAlignment: Text.AlignVCenter
                 elide: Text.ElideRight

@@ -103,9 +103,10 @@ void SettingsViewController::showFeedback() {
                         {.text = "Cancel", .role = Action::Cancel}});
 }
 
-SettingsAdvancedViewController::SettingsAdvancedViewController() : FormScreen("Advanced") {
+SettingsAdvancedViewController::SettingsAdvancedViewController(const QString& row) : FormScreen("Advanced") {
+    startsAt = row;
     connect(form(), &Form::stored, &Shell::get(), &Shell::settingsChanged);
-    form()->section("Measurement Display", "Decimal will only display on larger units - meter / feet");
+    form()->section("Measurement Display", "Decimals show only with the larger units, meters and feet");
     form()->stepper("Units Decimal Display", int(AppSettings::measurementDisplayDecimal.get()), 0, 2,
                     [](int decimals) { AppSettings::measurementDisplayDecimal.set(decimals); });
 

@@ -19,7 +19,7 @@ private:
 class SettingsAdvancedViewController : public FormScreen {
     Q_OBJECT
 public:
-    SettingsAdvancedViewController();
+    explicit SettingsAdvancedViewController(const QString& startsAt = {});
 
 private:
     void checkConsolePasscode(const QString& text);

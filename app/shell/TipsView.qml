@@ -30,11 +30,11 @@ Page {
                 spacing: 16
                 Rectangle {
                     anchors.horizontalCenter: parent.horizontalCenter
-                    width: 148
-                    height: 148
-                    radius: 74
+                    width: Math.min(148, list.height * 0.22)
+                    height: width
+                    radius: width / 2
                     color: Theme.tint
-                    Icon { anchors.centerIn: parent; name: modelData.icon; size: 76; color: Theme.accent }
+                    Icon { anchors.centerIn: parent; name: modelData.icon; size: parent.width / 2; color: Theme.accent }
                 }
                 Item { width: 1; height: 6 }
                 Text {
@@ -54,7 +54,7 @@ Page {
                     wrapMode: Text.Wrap
                     horizontalAlignment: Text.AlignHCenter
                     color: Theme.soft
-                    font.pixelSize: 18
+                    font.pixelSize: Theme.compact ? 16 : 18
                     lineHeight: 1.3
                 }
             }

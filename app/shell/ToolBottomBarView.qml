@@ -41,9 +41,11 @@ Panel {
     }
     Row {
         id: row
-        readonly property var items: view.last?.items ?? []
+        // A phone has the text above: what it would take here goes to the buttons, unless two of them stand apart.
+        readonly property var items: (view.last?.items ?? []).map((item, place) => Object.assign({ place: place }, item))
+            .filter((item, place, all) => !Theme.compact || item.kind === 0 || all.filter(one => one.kind === 0).length < 3)
         readonly property int buttons: items.filter(item => item.kind === 0).length
-        readonly property real button: Math.min(Theme.compact ? 104 : 128, (width - (items.length - 1) * spacing) / Math.max(1, buttons))
+        readonly property real button: Math.min(128, (width - (items.length - 1) * spacing) / Math.max(1, buttons))
         readonly property real free: (width - buttons * button - (items.length - 1) * spacing) / Math.max(1, items.length - buttons)
         anchors { left: parent.left; right: parent.right; bottom: parent.bottom; leftMargin: view.gap; rightMargin: view.gap; bottomMargin: 18 }
         height: 44
@@ -53,7 +55,6 @@ Panel {
             Loader {
                 id: slot
                 required property var modelData
-                required property int index
                 width: modelData.kind === 0 ? row.button : row.free
                 height: 44
                 sourceComponent: modelData.kind === 0 ? action : modelData.kind === 2 && !Theme.compact ? info : null
@@ -62,11 +63,11 @@ Panel {
                     id: action
                     PillButton {
                         objectName: "tool-" + slot.modelData.title
-                        visible: !(view.last?.hidden ?? []).includes(slot.index)
+                        visible: !(view.last?.hidden ?? []).includes(slot.modelData.place)
                         text: slot.modelData.title
                         solid: slot.modelData.color !== 2
                         tint: [Theme.accent, Theme.danger, Theme.text, Theme.good][slot.modelData.color]
-                        onClicked: view.last.tap(slot.index)
+                        onClicked: view.last.tap(slot.modelData.place)
                     }
                 }
             }

@@ -6,14 +6,14 @@ import Orvalis
 Item {
     id: page
     required property ToolsViewController screen
-    implicitHeight: Math.min(list.height + 8, 620)
+    implicitHeight: Math.min(list.height + 8, 585)   // what is cut there shows that more follows
 
     Flickable {
         anchors.fill: parent
         contentHeight: list.height
         clip: true
         boundsBehavior: Flickable.StopAtBounds
-        ScrollBar.vertical: ScrollBar {}
+        ScrollBar.vertical: ScrollBar { policy: list.height > page.height ? ScrollBar.AlwaysOn : ScrollBar.AlwaysOff }
         Column {
             id: list
             width: page.width
@@ -67,7 +67,7 @@ Item {
                                 }
                             }
                             Column {
-                                anchors { left: icon.right; leftMargin: 14; right: parent.right; rightMargin: 40; verticalCenter: parent.verticalCenter }
+                                anchors { left: icon.right; leftMargin: 14; right: parent.right; rightMargin: tool.modelData.checked ? 40 : 12; verticalCenter: parent.verticalCenter }
                                 spacing: 3
                                 Text {
                                     width: parent.width
@@ -82,6 +82,8 @@ Item {
                                     width: parent.width
                                     text: tool.modelData.detail
                                     textFormat: Text.PlainText
+                                    fontSizeMode: Text.HorizontalFit
+                                    minimumPixelSize: 12
                                     elide: Text.ElideRight
                                     color: Theme.soft
                                     font.pixelSize: 14

@@ -46,19 +46,20 @@ Item {
                     Text {
                         id: title
                         objectName: "title"
-                        width: Math.min(implicitWidth, topBar.width - 102)
+                        width: Math.min(implicitWidth, topBar.width - (pencil.visible ? 102 : 78))
                         text: page.screen.title
                         textFormat: Text.PlainText
                         elide: Text.ElideRight
                         color: Theme.text
                         font { pixelSize: Theme.compact ? 16 : 18; weight: Font.Bold }
                     }
-                    Icon { name: "pencil-simple"; size: 16; color: Theme.soft; height: title.height }
+                    Icon { id: pencil; visible: page.width >= 360; name: "pencil-simple"; size: 16; color: Theme.soft; height: title.height }
                     TapHandler { onTapped: page.screen.performMeshAction("Rename") }
                 }
                 Text {
                     id: info
                     objectName: "scan-info"
+                    visible: text
                     width: parent.width
                     text: page.screen.loading && !page.screen.scanInfoText ? "Loading…" : page.screen.scanInfoText
                     textFormat: Text.PlainText
@@ -83,7 +84,7 @@ Item {
                 anchors.centerIn: parent
                 Repeater {
                     // Below 640 points the title needs the room; all stand in "More", too.
-                    readonly property var rare: page.width < 640 ? ["Barcode", "Notes"] : []
+                    readonly property var rare: page.width < 360 ? ["Barcode", "Notes", "AR"] : page.width < 640 ? ["Barcode", "Notes"] : []
                     model: page.screen.buttons.filter(button => button.place === "top" && !rare.includes(button.title))
                     IconButton {
                         required property var modelData
@@ -205,6 +206,18 @@ Item {
         anchors.centerIn: parent
         width: 180
         progress: -1
+    }
+    Text {
+        objectName: "no-model"
+        anchors.centerIn: parent
+        width: Math.min(parent.width - 48, 360)
+        visible: !page.screen.loading && !page.hidden && !page.watching && page.screen.modes.length === 0
+        text: page.screen.buttons.some(button => button.title === "Process") ? "This scan has no model yet.\n\"Process\" makes it." : "This scan has no model."
+        horizontalAlignment: Text.AlignHCenter
+        wrapMode: Text.Wrap
+        color: Theme.soft
+        font.pixelSize: 17
+        lineHeight: 1.3
     }
     Loader {        // the controls of a modal tool
         id: toolView

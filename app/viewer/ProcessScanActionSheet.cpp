@@ -40,8 +40,8 @@ void ProcessScanActionSheet::tuned() {
 }
 
 QString ProcessScanActionSheet::duration() const {
-    if (!ready_) return "Estimated time:  …";
-    return "Estimated time:  <b>" + QString::fromStdString(UnitsUtils::formatDuration(preset_->estimatedDuration(scan_))) + "</b>";
+    if (!ready_) return "Estimated time: …";
+    return "Estimated time: <b>" + QString::fromStdString(UnitsUtils::formatDuration(preset_->estimatedDuration(scan_))) + "</b>";
 }
 
 QString ProcessScanActionSheet::description() const {
@@ -50,7 +50,7 @@ QString ProcessScanActionSheet::description() const {
         return QString(process->smoothingIterations > 0 ? "Smooths, " : "") + (process->simplificationFraction < 0.98f || process->autoSetSimplifySettings ? "Simplifies, " : "") + "HD Texturing";
     }
     if (dynamic_cast<const TextureScanProcess*>(preset_.get())) return "No refinement, HD Texture";
-    return "Low quality texture  <font color='#DC3540'><b>Large file size</b></font>";
+    return "Low quality texture · <font color='#DC3540'><b>Large file size</b></font>";
 }
 
 double ProcessScanActionSheet::voxelSize() const { return double(std::clamp(AppSettings::customPresetVoxelSize.get(), 0.007f, 0.021f)); }
@@ -76,11 +76,11 @@ void ProcessScanActionSheet::setReduction(double share) {
 QString ProcessScanActionSheet::voxelText() const { return QString("%1 mm").arg(std::lround(voxelSize() * 1000)); }
 
 QString ProcessScanActionSheet::smoothingText() const {
-    return smoothing_ < 1 ? "Off" : QString("%1 x").arg(AppSettings::customPresetSmoothIters.get());
+    return smoothing_ < 1 ? "Off" : QString("%1×").arg(AppSettings::customPresetSmoothIters.get());
 }
 
 QString ProcessScanActionSheet::reductionText() const {
-    return AppSettings::customPresetSimplifyFraction.get() > 0.99f ? "Off" : QString("%1 %").arg(std::lround(reduction_ * 100), 3);
+    return AppSettings::customPresetSimplifyFraction.get() > 0.99f ? "Off" : QString("%1%").arg(std::lround(reduction_ * 100));
 }
 
 void ProcessScanActionSheet::start() { if (ready_) start_(preset_, scan_); }

@@ -46,7 +46,7 @@ static void autoFloorPlan(Viewer& viewer) {
     const auto address = needed(floorPlanAddress);
     if (!address)
         return Shell::get().alert("Alert", "Enter the address of the floor plan service first: in the settings, under \"Maps and Floor Plans\".",
-                                  {{.text = "Settings", .run = [] { Shell::get().present(new SettingsAdvancedViewController); }}, {.text = "Cancel", .role = ::Action::Cancel}});
+                                  {{.text = "Settings", .run = [] { Shell::get().present(new SettingsAdvancedViewController("Floor Plan Service")); }}, {.text = "Cancel", .role = ::Action::Cancel}});
     logEvent("auto_floor_plan");
     viewer.hideOverlay("floor plan");
     const Eigen::Matrix4f capturedFromModel = viewer.currentScan()->shownFromCaptured().inverse();

@@ -70,10 +70,10 @@ void refineMesh(Viewer& viewer, float millimetres) {
 
 void refineMeshTapped(Viewer& viewer) {
     QList<Action> choices;
-    for (auto [title, millimetres] : {std::pair{"High:     4 mm", 4}, {"High:     6 mm", 6}, {"Medium:   8 mm", 8}, {"Medium:   10 mm", 10},
-                                      {"Medium:   12 mm", 12}, {"Medium:   14 mm", 14}, {"Low:      20 mm", 20}})
+    for (auto [title, millimetres] : {std::pair{"High: 4 mm", 4}, {"High: 6 mm", 6}, {"Medium: 8 mm", 8}, {"Medium: 10 mm", 10},
+                                      {"Medium: 12 mm", 12}, {"Medium: 14 mm", 14}, {"Low: 20 mm", 20}})
         choices << Action{.text = title, .run = [&viewer, millimetres = float(millimetres)] { refineMesh(viewer, millimetres); }};
-    Shell::get().alert("Refine Mesh", "Choose Quality\nSmaller Voxels = Slower + Larger Files.", choices << cancelAction);
+    Shell::get().alert("Refine Mesh", "Smaller voxels take longer and make larger files.", choices << cancelAction);
 }
 }
 

@@ -37,8 +37,8 @@ static void showSimplifyOptions(Viewer& viewer, SimplifyMethod method) {
         }};
     };
     Shell::get().alert("Simplify Mesh", "Choose how much smaller the mesh gets",
-                       {choice("High:     90% reduction", 0.1f), choice("Medium:   75% reduction", 0.25f),
-                        choice("Medium:   50% reduction", 0.5f), choice("Low:      25% reduction", 0.75f), cancelAction});
+                       {choice("High: 90% reduction", 0.1f), choice("Medium: 75% reduction", 0.25f),
+                        choice("Medium: 50% reduction", 0.5f), choice("Low: 25% reduction", 0.75f), cancelAction});
 }
 
 static void chooseSimplifyMethod(Viewer& viewer) {

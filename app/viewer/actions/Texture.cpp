@@ -19,8 +19,8 @@ static void chooseTextureMode(Viewer& viewer) {
         return Shell::get().alert("Alert", "Sorry this scan cannot be textured. There was an error during capture.");
     }
     const double seconds = estimatedTextureDuration(scan);
-    const QString estimate = seconds > 60 ? QString(" ( %1 minutes )").arg(std::ceil(seconds / 60))
-        : QString(" ( %1 seconds )").arg(std::lround(seconds));
+    const QString estimate = seconds > 60 ? QString(" (%1 minutes)").arg(std::ceil(seconds / 60))
+        : QString(" (%1 seconds)").arg(std::lround(seconds));
     auto run = [&viewer](const char* event, const QString& detail, std::shared_ptr<const ScanProcess> process) {
         return [=, &viewer] {
             logEvent(event);

@@ -158,7 +158,7 @@ TEST_F(Placing, AnObjectShrinksSoFarFindsItsTrueSizeAndGoes) {
     auto& hands = screen->virtualObjectInteraction;
     hands.resize(*object, 1e-6f);
     EXPECT_FLOAT_EQ(object->turntable()->scale(), 0.1f);
-    EXPECT_EQ(screen->status()->text(), "10 %");
+    EXPECT_EQ(screen->status()->text(), "10%");
     for (int i = 0; i < 24; ++i) hands.resize(*object, 1.1f);
     EXPECT_FLOAT_EQ(object->turntable()->scale(), 1);
     hands.resize(*object, 1.1f);

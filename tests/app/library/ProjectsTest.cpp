@@ -81,7 +81,7 @@ TEST_F(ProjectsTest, ProjectIsMadeFilledRenamedAndEmptied) {
     EXPECT_TRUE(text("alert-message").contains("“Barn”"));
     click("alert-Delete");
     finish();
-    EXPECT_EQ(text("scan-count"), "1 Mobile Scans");
+    EXPECT_EQ(text("scan-count"), "1 Mobile Scan");
     EXPECT_FALSE(fs::exists(documentsFolder() / "Kitchen"));
     ASSERT_TRUE(other->remove());
 

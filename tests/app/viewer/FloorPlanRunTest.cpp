@@ -29,6 +29,16 @@ protected:
 };
 }
 
+TEST_F(FloorPlanRunTest, TheWayToTheMissingAddressEndsInItsField) {
+    choose("");
+    start();
+    click("alert-Settings");
+    QQuickItem* field = item("input-Floor Plan Service");
+    EXPECT_TRUE(field->hasActiveFocus());
+    const double bottom = field->mapToItem(item("form"), {0, field->height()}).y();
+    EXPECT_TRUE(bottom > 0 && bottom < item("form")->height()) << bottom;
+}
+
 TEST_F(FloorPlanRunTest, DrawsTheWallsUntilTheyAreHidden) {
     start();
     finish();

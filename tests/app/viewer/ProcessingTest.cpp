@@ -56,7 +56,7 @@ TEST_F(ProcessingTest, EditsAndTexturesAreLostOnlyWithConsent) {
 
     viewer->performMeshAction("Simplify");
     settle();
-    click("alert-Medium:   50% reduction");
+    click("alert-Medium: 50% reduction");
     EXPECT_EQ(text("alert-title"), "Existing texture");
     const int64_t faces = scan->scanInfo->numFaces;
     click("alert-OK");
@@ -111,7 +111,7 @@ TEST_F(ProcessingTest, AnEditIsTakenBackFromTheMenu) {
     const int64_t faces = scan->scanInfo->numFaces;
     viewer->performMeshAction("Simplify");
     settle();
-    click("alert-Medium:   50% reduction");
+    click("alert-Medium: 50% reduction");
     waitForRun();
     const QString simplified = text("scan-info");
     viewer->performMeshAction("Notes");
