@@ -84,6 +84,7 @@ std::string option(const std::string& name) {
 
 int main(int count, char** arguments) {
     setLogSink([](std::string_view) {});
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);   // each row as soon as it is there, also into a file
     wanted.assign(arguments + 1, arguments + count);
     if (wanted.empty()) {
         std::puts("orvalis_bench NAME…, or all:");

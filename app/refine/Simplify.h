@@ -14,9 +14,9 @@ struct Simplifier {
     SaveAnchorReturnInfo (*run)(const std::string& input, const std::string& output, float fraction, const Job& job);
 };
 
-/// All ways to simplify but the automatic choice.
+/// All ways to simplify; the first is the automatic choice, for the window as for the command line.
 std::span<const Simplifier> simplifiers();
 
-/// Simplifies an OBJ file to a share of its size. The automatic choice goes by the number of vertices.
+/// Simplifies an OBJ file to a share of its size. The automatic choice refuses what is too large for the device.
 SaveAnchorReturnInfo simplifyMesh(SimplifyMethod method, const std::string& input, const std::string& output, float fraction,
                                   const Job& job = {});

@@ -1,81 +1,105 @@
 #include "core/meshing/Chunks.h"
 
 #include "core/base/Parallel.h"
-#include "core/geometry/ObjText.h"
-#include "core/meshing/Weld.h"
 
 #include <Eigen/Core>
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <atomic>
+#include <numeric>
+#include <utility>
+
+using Eigen::Vector3f;
 
 namespace {
-struct Face {
-    Eigen::Vector3f corners;   ///< their sum
-    uint32_t number;
+constexpr size_t samplesPerPart = 256;
+constexpr size_t blockSize = 1 << 16;   // faces that one task handles
+
+/// A tree of cuts across the longest sides, which a few of the faces tell.
+class Cuts {
+public:
+    Cuts(std::vector<Vector3f> samples, size_t most, double share) : share_(share) { divide(samples.data(), samples.size(), std::max<size_t>(most, 1)); }
+
+    uint32_t numParts = 0;
+    uint32_t partAt(const Vector3f& centre) const {
+        uint32_t at = 0;
+        while (nodes_[at].axis >= 0) at = centre[nodes_[at].axis] < nodes_[at].value ? at + 1 : nodes_[at].behind;
+        return nodes_[at].behind;
+    }
+
+private:
+    struct Node {
+        int axis = -1;          ///< none: a part
+        float value = 0;
+        uint32_t behind = 0;    ///< the node behind the cut, the one before it being the next; or the part's number
+    };
+
+    void divide(Vector3f* samples, size_t count, size_t most) {
+        const size_t node = nodes_.size();
+        nodes_.emplace_back();
+        Eigen::AlignedBox3f box;
+        for (size_t i = 0; i < count; ++i) box.extend(samples[i]);
+        Eigen::Index axis = 0;
+        if (count <= most || !(box.sizes().maxCoeff(&axis) > 0)) {
+            nodes_[node].behind = numParts++;
+            return;
+        }
+        const size_t middle = std::max<size_t>(size_t(share_ * double(count)), 1);
+        std::nth_element(samples, samples + middle, samples + count, [=](const Vector3f& a, const Vector3f& b) { return a[axis] < b[axis]; });
+        nodes_[node] = {int(axis), samples[middle][axis], 0};
+        divide(samples, middle, most);
+        nodes_[node].behind = uint32_t(nodes_.size());
+        divide(samples + middle, count - middle, most);
+    }
+
+    std::vector<Node> nodes_;
+    double share_;
 };
-using Part = std::pair<size_t, size_t>;   ///< of the list of faces
-
-/// Cuts across the longest side, with as many faces before as behind.
-size_t halve(std::vector<Face>& faces, const Part& part) {
-    Eigen::AlignedBox3f box;
-    for (size_t i = part.first; i < part.second; ++i) box.extend(faces[i].corners);
-    Eigen::Index axis = 0;
-    box.sizes().maxCoeff(&axis);
-    const size_t middle = (part.first + part.second) / 2;
-    std::nth_element(faces.begin() + long(part.first), faces.begin() + long(middle), faces.begin() + long(part.second),
-                     [=](const Face& a, const Face& b) { return std::pair(a.corners[axis], a.number) < std::pair(b.corners[axis], b.number); });
-    return middle;
-}
 }
 
-std::vector<SimpleObjMesh> splitIntoChunks(SimpleObjMesh mesh, size_t mostFaces, std::vector<std::vector<uint8_t>>* atCuts) {
-    if (mesh.indices.empty()) return {};
-    std::vector<Face> faces(mesh.numFaces());
-    parallelFor(faces.size(), [&](size_t face) {
-        auto corner = [&](size_t k) { return Eigen::Vector3f::Map(&mesh.positions[3 * size_t(mesh.indices[3 * face + k])]); };
-        faces[face] = {corner(0) + corner(1) + corner(2), uint32_t(face)};
-    }, 1 << 14);
-    std::vector<Part> parts{{0, faces.size()}};
-    while (parts[0].second - parts[0].first > mostFaces) {   // all are of one size
-        std::vector<Part> halves(2 * parts.size());
-        parallelFor(parts.size(), [&](size_t i) {
-            const size_t middle = halve(faces, parts[i]);
-            halves[2 * i] = {parts[i].first, middle}, halves[2 * i + 1] = {middle, parts[i].second};
-        });
-        parts = std::move(halves);
+MeshParts partsOf(const SimpleObjMesh& mesh, size_t mostFaces, bool elsewhere) {
+    const size_t faces = mesh.numFaces();
+    MeshParts parts;
+    parallelResize(parts.faces, faces);
+    if (faces <= mostFaces) {
+        std::iota(parts.faces.begin(), parts.faces.end(), 0);
+        parts.ends = {faces};
+        return parts;
     }
+    auto centre = [&](size_t face) {
+        auto corner = [&](size_t k) { return Vector3f::Map(&mesh.positions[3 * size_t(mesh.indices[3 * face + k])]); };
+        return Vector3f(corner(0) + corner(1) + corner(2));
+    };
+    const size_t every = std::max<size_t>(mostFaces / samplesPerPart, 1);
+    std::vector<Vector3f> samples(faces / every);
+    parallelFor(samples.size(), [&](size_t i) { samples[i] = centre(i * every); }, 1 << 12);
+    const Cuts cuts(std::move(samples), mostFaces / every, elsewhere ? 0.4 : 0.5);
 
-    ObjText sorted;
-    sorted.mesh = {std::move(mesh.positions), {}, std::vector<uint32_t>(mesh.indices.size())};
-    for (const Part& part : parts) sorted.shapes.push_back({{}, part.first});
-    parallelFor(parts.size(), [&](size_t i) {
-        std::sort(faces.begin() + long(parts[i].first), faces.begin() + long(parts[i].second), [](const Face& a, const Face& b) { return a.number < b.number; });
-        for (size_t face = parts[i].first; face < parts[i].second; ++face) std::copy_n(&mesh.indices[3 * size_t(faces[face].number)], 3, &sorted.mesh.indices[3 * face]);
+    // Sorted by part: counted block by block, then put in their places.
+    const size_t blocks = (faces + blockSize - 1) / blockSize;
+    std::vector<uint32_t> partOf;
+    parallelResize(partOf, faces);
+    std::vector<std::vector<size_t>> places(blocks, std::vector<size_t>(cuts.numParts));
+    auto forBlocks = [&](auto&& body) {
+        parallelFor(blocks, [&](size_t block) { for (size_t face = block * blockSize; face < std::min(faces, (block + 1) * blockSize); ++face) body(places[block], face); });
+    };
+    std::vector<uint32_t> owners(mesh.numVertices());
+    parts.shared.resize(mesh.numVertices());
+    forBlocks([&](std::vector<size_t>& counts, size_t face) {
+        const uint32_t part = partOf[face] = cuts.partAt(centre(face));
+        ++counts[part];
+        for (size_t k = 0; k < 3; ++k) {
+            const uint32_t vertex = mesh.indices[3 * face + k];
+            uint32_t owner = 0;
+            if (!std::atomic_ref(owners[vertex]).compare_exchange_strong(owner, part + 1, std::memory_order_relaxed) && owner != part + 1)
+                std::atomic_ref(parts.shared[vertex]).store(1, std::memory_order_relaxed);
+        }
     });
-    if (atCuts) {
-        constexpr uint32_t nobody = ~0u;
-        std::vector<uint32_t> last(sorted.mesh.numVertices(), nobody);
-        std::vector<uint8_t> shared(last.size());
-        auto forVertices = [&](auto&& visit) {   // in the order that they get in each part
-            std::fill(last.begin(), last.end(), nobody);
-            for (uint32_t part = 0; part < parts.size(); ++part)
-                for (size_t corner = 3 * parts[part].first; corner < 3 * parts[part].second; ++corner)
-                    if (const uint32_t vertex = sorted.mesh.indices[corner]; last[vertex] != part) visit(part, vertex), last[vertex] = part;
-        };
-        forVertices([&](uint32_t, uint32_t vertex) { shared[vertex] = last[vertex] != nobody; });
-        atCuts->assign(parts.size(), {});
-        forVertices([&](uint32_t part, uint32_t vertex) { (*atCuts)[part].push_back(shared[vertex]); });
+    size_t next = 0;
+    for (uint32_t part = 0; part < cuts.numParts; ++part) {
+        for (auto& place : places) next += std::exchange(place[part], next);
+        parts.ends.push_back(next);
     }
-    return meshesOfShapes(sorted);
-}
-
-SimpleObjMesh joinChunks(const std::vector<SimpleObjMesh>& chunks) {
-    SimpleObjMesh joined;
-    for (const SimpleObjMesh& chunk : chunks) {
-        const uint32_t base = uint32_t(joined.numVertices());
-        joined.positions.insert(joined.positions.end(), chunk.positions.begin(), chunk.positions.end());
-        for (uint32_t index : chunk.indices) joined.indices.push_back(base + index);
-    }
-    weld(joined);
-    return joined;
+    forBlocks([&](std::vector<size_t>& place, size_t face) { parts.faces[place[partOf[face]]++] = uint32_t(face); });
+    return parts;
 }

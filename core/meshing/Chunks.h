@@ -4,9 +4,13 @@
 
 #include <vector>
 
-/// Halves a mesh again and again until no part has more than `mostFaces`. Every face goes whole to the side of its centre,
-/// so the parts meet in the mesh's own edges. `atCuts` tells for each part which of its vertices others have too.
-std::vector<SimpleObjMesh> splitIntoChunks(SimpleObjMesh mesh, size_t mostFaces, std::vector<std::vector<uint8_t>>* atCuts = nullptr);
+/// The faces of a mesh in parts that lie together.
+struct MeshParts {
+    std::vector<uint32_t> faces;    ///< their numbers, part by part, ascending in each
+    std::vector<size_t> ends;       ///< of each part in that list
+    std::vector<uint8_t> shared;    ///< 1 for vertices that more than one part has
+};
 
-/// Puts meshes into one, with shared vertices where they have equal ones.
-SimpleObjMesh joinChunks(const std::vector<SimpleObjMesh>& chunks);
+/// Halves the mesh again and again until no part has many more than `mostFaces`. Every face goes whole to the side of its
+/// centre, so the parts meet in the mesh's own edges. `elsewhere` cuts at other places than without.
+MeshParts partsOf(const SimpleObjMesh& mesh, size_t mostFaces, bool elsewhere = false);

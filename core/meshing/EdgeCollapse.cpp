@@ -2,7 +2,6 @@
 
 #include "core/base/Parallel.h"
 #include "core/meshing/Quadric.h"
-#include "core/meshing/StoreMesh.h"
 
 #include <algorithm>
 #include <cmath>
@@ -77,7 +76,21 @@ public:
         }
     }
 
-    void store(SimpleObjMesh& mesh) const { storeMesh(vertices_, triangles_, mesh); }
+    /// Fills an empty mesh. What is left keeps its order.
+    void store(SimpleObjMesh& mesh) const {
+        std::vector<uint32_t> numbers(vertices_.size());
+        for (const Triangle& triangle : triangles_)
+            if (!triangle.deleted) for (uint32_t corner : triangle.corners) numbers[corner] = 1;
+        uint32_t count = 0;
+        for (size_t v = 0; v < vertices_.size(); ++v) {
+            if (!numbers[v]) continue;
+            numbers[v] = count++;
+            for (double value : vertices_[v].position) mesh.positions.push_back(float(value));
+        }
+        mesh.indices.reserve(remaining_ * 3);
+        for (const Triangle& triangle : triangles_)
+            if (!triangle.deleted) for (uint32_t corner : triangle.corners) mesh.indices.push_back(numbers[corner]);
+    }
 
 private:
     void listTriangles() {

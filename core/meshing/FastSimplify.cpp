@@ -1,287 +1,436 @@
 #include "core/meshing/FastSimplify.h"
 
-#include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/meshing/Chunks.h"
-#include "core/meshing/Quadric.h"
-#include "core/meshing/StoreMesh.h"
 
+#include <Eigen/Geometry>
 #include <algorithm>
-#include <atomic>
+#include <array>
+#include <bit>
 #include <cmath>
+#include <limits>
+#include <numeric>
+#include <span>
+#include <utility>
+
+using Eigen::Vector3d, Eigen::Vector3f;
 
 namespace {
-constexpr int mostPasses = 200;          // far more than it takes for errors as large as the mesh
-constexpr size_t facesPerPart = 150'000;
-constexpr double leastShareInParts = 0.1;   // their cuts stay, so the rest is better left to the last run
-constexpr int passesPerRefresh = 5;
+constexpr size_t facesPerPiece = 32'768;   // they fit a core's cache
+constexpr int mostRounds = 4;              // each cuts elsewhere
+constexpr double boundaryWeight = 0.5;
+constexpr double goodQuality = 0.4;        // better triangles earn nothing more; 0.87 is equilateral
+constexpr double towardsMiddle = 1e-3;     // where planes leave the place open, the edge's middle decides
+constexpr double patience = 2;             // edges may cost so much more than their pass allows for the triangles' shape
+constexpr uint32_t none = ~0u;
+constexpr float never = std::numeric_limits<float>::infinity();
+
+/// The sum of areas times squared distances to their planes. It counts from a place nearby, so that it loses nothing in floats.
+template <class Number>
+struct Planes {
+    Eigen::Matrix<Number, 3, 1> diagonal = {0, 0, 0}, mixed = {0, 0, 0}, linear = {0, 0, 0};   ///< mixed: yz, xz, xy
+    Number constant = 0;
+
+    template <class Other> Planes<Other> as() const { return {diagonal.template cast<Other>(), mixed.template cast<Other>(), linear.template cast<Other>(), Other(constant)}; }
+    void add(const Eigen::Matrix<Number, 3, 1>& n, Number weight) {   // a plane through the origin
+        diagonal += weight * n.cwiseProduct(n);
+        mixed += weight * Eigen::Matrix<Number, 3, 1>(n.y() * n.z(), n.x() * n.z(), n.x() * n.y());
+    }
+    Eigen::Matrix<Number, 3, 1> times(const Eigen::Matrix<Number, 3, 1>& p) const {
+        return {diagonal.x() * p.x() + mixed.z() * p.y() + mixed.y() * p.z(), mixed.z() * p.x() + diagonal.y() * p.y() + mixed.x() * p.z(),
+                mixed.y() * p.x() + mixed.x() * p.y() + diagonal.z() * p.z()};
+    }
+    Number error(const Eigen::Matrix<Number, 3, 1>& p) const { return p.dot(times(p) + 2 * linear) + constant; }
+    /// The same sum counted from `p`.
+    void moveOrigin(const Eigen::Matrix<Number, 3, 1>& p) {
+        const auto moved = times(p);
+        constant += p.dot(moved + 2 * linear);
+        linear += moved;
+    }
+    void operator+=(const Planes& other) { diagonal += other.diagonal, mixed += other.mixed, linear += other.linear, constant += other.constant; }
+};
 
 struct Vertex {
-    Eigen::Vector3d position;
-    Quadric quadric;
-    uint32_t first = 0, count = 0;  ///< its slice of the references
-    bool border = false;
+    Vector3f position;
+    Planes<float> planes;   ///< from its position
+    uint32_t first = none;  ///< of its corners
+    uint32_t mark = 0;
+    bool border = false, fixed = false;
 };
 
 struct Triangle {
-    uint32_t corners[3];
-    float errors[3];  ///< of the edges that begin at each corner
-    float least = 0;
-    Eigen::Vector3f normal;  ///< as loaded; zero for a triangle without area
-    int32_t material = -1;
-    bool deleted = false, dirty = false;
+    uint32_t vertices[3];
+    uint32_t next[3];       ///< the next corner of the same vertex
+    float costs[3];         ///< of the edges that begin at each corner; each edge has its cost in one of its triangles
+    uint32_t touched = 0;   ///< the pass that changed it
 };
 
-struct Reference {
-    uint32_t triangle, corner;
-};
+/// The faces in an order in which neighbours lie close together.
+std::vector<uint32_t> nearInMemory(const SimpleObjMesh& mesh, std::span<const uint32_t> faces) {
+    const size_t count = faces.size();
+    constexpr uint32_t bits = 5;   // cells along a side
+    auto centre = [&](size_t i) {
+        auto corner = [&](size_t k) { return Vector3f::Map(&mesh.positions[3 * size_t(mesh.indices[3 * size_t(faces[i]) + k])]); };
+        return Vector3f(corner(0) + corner(1) + corner(2));
+    };
+    Eigen::AlignedBox3f box;
+    for (size_t i = 0; i < count; ++i) box.extend(centre(i));
+    const float scale = float((1 << bits) - 1) / std::max(box.sizes().maxCoeff(), std::numeric_limits<float>::min());
+    std::vector<uint16_t> cells(count);
+    std::vector<uint32_t> places(size_t(1) << 3 * bits), sorted(count);
+    for (size_t i = 0; i < count; ++i) {
+        const Eigen::Vector3i at = ((centre(i) - box.min()) * scale).cast<int>();
+        for (uint32_t bit = 0; bit < bits; ++bit)
+            for (uint32_t axis = 0; axis < 3; ++axis) cells[i] = uint16_t(cells[i] | (uint32_t(at[axis]) >> bit & 1) << (3 * bit + axis));
+        ++places[cells[i]];
+    }
+    std::exclusive_scan(places.begin(), places.end(), places.begin(), 0u);
+    for (size_t i = 0; i < count; ++i) sorted[places[cells[i]]++] = faces[i];
+    return sorted;
+}
 
-class Simplifier {
+/// One piece of a surface, from which edges collapse. Corners have numbers: four times the triangle's, and 0 to 2.
+class Piece {
 public:
-    /// Vertices that are `fixed` stay where they are.
-    Simplifier(ObjText& content, bool keepBorder, std::vector<uint8_t> fixed = {}) : fixed_(std::move(fixed)), keepBorder_(keepBorder) {
+    Piece() = default;
+    /// Of some faces of a mesh. Vertices that are `shared` with other pieces stay where they are. `planes` are those that an
+    /// earlier piece gathered for each vertex, if there was one.
+    Piece(const ObjText& content, std::span<const uint32_t> faces, const std::vector<uint8_t>& shared, const std::vector<Planes<float>>& planes, bool keepBorder) {
         const SimpleObjMesh& mesh = content.mesh;
-        vertices_.resize(mesh.numVertices());
-        parallelFor(vertices_.size(), [&](size_t v) {
-            vertices_[v].position = Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * v]).cast<double>();
-        }, 1 << 14);
-        triangles_.reserve(mesh.numFaces());
-        for (size_t f = 0; f < mesh.numFaces(); ++f) {
-            const uint32_t* corner = &mesh.indices[3 * f];
-            if (corner[0] == corner[1] || corner[1] == corner[2] || corner[2] == corner[0]) continue;
-            Triangle& triangle = triangles_.emplace_back();
-            std::copy_n(corner, 3, triangle.corners);
-            if (!content.faceMaterials.empty()) triangle.material = content.faceMaterials[f];
-        }
-        // The arrays are handed back at the end; meanwhile they would only take memory.
-        content.mesh = {};
-        content.faceMaterials = {};
-    }
-
-    void run(size_t target, double aggressiveness, const Job& job) {
-        const size_t start = triangles_.size();
-        remaining_ = start;
-        const double unit = 1e-8 * meanSquaredEdge();
-        for (int pass = 0; pass < mostPasses && remaining_ > target; ++pass) {
-            float done = float(start - remaining_) / float(std::max<size_t>(start - target, 1));
-            if (!job.report(done)) return;
-            if (pass % passesPerRefresh == 0) refresh(pass == 0);
-            for (Triangle& triangle : triangles_) triangle.dirty = false;
-            const double threshold = unit * std::pow(pass + 3, aggressiveness);
-            const size_t before = remaining_;
-            bool waiting = false;   // triangles that are still too dear
-            if (pass % passesPerRefresh == 0)
-                logFormat("iteration %d - triangles %zu thresholdz %g   agg: %.0f", pass, remaining_, threshold, aggressiveness);
-            for (size_t t = 0; t < triangles_.size() && remaining_ > target; ++t) {
-                if (t % 65536 == 0 && job.cancelled()) return;
-                const Triangle& triangle = triangles_[t];
-                if (triangle.deleted || triangle.dirty) continue;
-                if (triangle.least > threshold) {
-                    waiting = true;
-                    continue;
-                }
-                for (int edge = 0; edge < 3; ++edge)
-                    if (triangle.errors[edge] < threshold && collapse(triangle.corners[edge], triangle.corners[(edge + 1) % 3])) break;
+        const size_t count = faces.size();
+        triangles_.reserve(count);
+        vertices_.reserve(count / 2 + 1024);
+        std::vector<std::pair<uint32_t, uint32_t>> table(std::bit_ceil(2 * count + 2), {none, 0});
+        auto numberOf = [&](uint32_t vertex) {
+            size_t slot = (vertex * 0x9E3779B1u) >> (std::countl_zero(uint32_t(table.size())) + 1);
+            while (table[slot].first != none && table[slot].first != vertex) slot = (slot + 1) & (table.size() - 1);
+            if (table[slot].first == none) {
+                table[slot] = {vertex, uint32_t(vertices_.size())};
+                Vertex& added = vertices_.emplace_back();
+                added.position = Vector3f::Map(&mesh.positions[3 * size_t(vertex)]);
+                if (!planes.empty()) added.planes = planes[vertex];
+                if (!shared.empty() && shared[vertex]) added.fixed = true, cuts_.push_back({uint32_t(vertices_.size() - 1), vertex});
             }
-            if (remaining_ == before && !waiting) return;
+            return table[slot].second;
+        };
+        for (uint32_t face : nearInMemory(mesh, faces)) {
+            const uint32_t* corner = &mesh.indices[3 * size_t(face)];
+            if (corner[0] == corner[1] || corner[1] == corner[2] || corner[2] == corner[0]) continue;
+            triangles_.push_back({{numberOf(corner[0]), numberOf(corner[1]), numberOf(corner[2])}, {}, {}});
+            if (!content.faceMaterials.empty()) materials_.push_back(content.faceMaterials[face]);
+        }
+        remaining_ = triangles_.size();
+        for (uint32_t t = uint32_t(remaining_); t-- > 0;)
+            for (uint32_t k = 0; k < 3; ++k) triangles_[t].next[k] = std::exchange(vertices_[triangles_[t].vertices[k]].first, 4 * t + k);
+        for (size_t t = 0; t < remaining_ && planes.empty(); ++t) {
+            const Triangle& triangle = triangles_[t];
+            const Vector3d normal = doubledNormal(triangle);
+            const double length = normal.norm();
+            if (length > 0) for (uint32_t v : triangle.vertices) vertices_[v].planes.add((normal / length).cast<float>(), float(length / 2));
+        }
+        for (uint32_t v = 0; v < vertices_.size(); ++v) findBorder(v, planes.empty());
+        if (keepBorder) for (Vertex& vertex : vertices_) vertex.fixed |= vertex.border;
+        leasts_.resize(remaining_);
+        priceAll();
+    }
+
+    size_t remaining() const { return remaining_; }
+
+    void priceAll() {
+        for (uint32_t t = 0; t < triangles_.size(); ++t) {
+            if (isGone(t)) continue;
+            for (uint32_t k = 0; k < 3; ++k) price(4 * t + k);
+            setLeast(t);
         }
     }
 
-    size_t numFaces() const { return triangles_.size(); }
+    /// Triangles by their cheapest edge, in steps of an eighth.
+    static constexpr int stepBits = 20;
+    using Histogram = std::array<uint32_t, 2048>;
+    static constexpr size_t stepOf(float cost) { return std::bit_cast<uint32_t>(cost) >> stepBits; }
+    void count(Histogram& costs) const {
+        costs.fill(0);
+        for (float least : leasts_) ++costs[stepOf(least)];
+    }
 
-    void store(ObjText& content) const {
-        storeMesh(vertices_, triangles_, content.mesh);
-        if (std::none_of(triangles_.begin(), triangles_.end(), [](auto& t) { return !t.deleted && t.material >= 0; })) return;
-        for (const Triangle& triangle : triangles_)
-            if (!triangle.deleted) content.faceMaterials.push_back(triangle.material);
+    /// Collapses edges that cost less than `most`, until so many triangles are gone.
+    void pass(uint32_t number, float most, size_t wanted) {
+        const size_t until = remaining_ - std::min(wanted, remaining_);
+        for (uint32_t t = 0; t < triangles_.size() && remaining_ > until; ++t) {
+            if (!(leasts_[t] < most) || triangles_[t].touched == number) continue;
+            const float* costs = triangles_[t].costs;
+            const uint32_t edge = uint32_t(std::min_element(costs, costs + 3) - costs);
+            collapse(4 * t + edge, number, most);
+        }
+    }
+
+    /// Marks the vertices that are left, and counts those that no other piece has.
+    size_t countVertices() {
+        for (Vertex& vertex : vertices_) vertex.mark = none;
+        for (uint32_t t = 0; t < triangles_.size(); ++t)
+            if (!isGone(t)) for (uint32_t v : triangles_[t].vertices) vertices_[v].mark = 0;
+        size_t count = size_t(std::count_if(vertices_.begin(), vertices_.end(), [](auto& vertex) { return vertex.mark == 0; }));
+        eachCut([&](Vertex&, uint32_t) { --count; });
+        return count;
+    }
+
+    /// Visits the marked vertices that other pieces have too, with their numbers in the mesh that was cut.
+    template <class Visit>
+    void eachCut(Visit&& visit) {
+        for (const auto& [mine, whole] : cuts_) if (vertices_[mine].mark != none) visit(vertices_[mine], whole);
+    }
+
+    /// Writes its own vertices from the number `vertex` on, then its faces. Those at cuts have their numbers as marks.
+    void store(ObjText& content, std::vector<Planes<float>>& planes, uint32_t vertex, size_t face) {
+        std::vector<uint8_t> atCut(vertices_.size());
+        for (const auto& cut : cuts_) atCut[cut.first] = 1;
+        for (size_t v = 0; v < vertices_.size(); ++v) {
+            if (vertices_[v].mark == none || atCut[v]) continue;
+            Vector3f::Map(&content.mesh.positions[3 * size_t(vertex)]) = vertices_[v].position;
+            planes[vertex] = vertices_[v].planes;
+            vertices_[v].mark = vertex++;
+        }
+        for (uint32_t t = 0; t < triangles_.size(); ++t) {
+            if (isGone(t)) continue;
+            for (size_t k = 0; k < 3; ++k) content.mesh.indices[3 * face + k] = vertices_[triangles_[t].vertices[k]].mark;
+            if (!materials_.empty()) content.faceMaterials[face] = materials_[t];
+            ++face;
+        }
     }
 
 private:
-    void refresh(bool first) {
-        if (!first) std::erase_if(triangles_, [](const Triangle& triangle) { return triangle.deleted; });
-        for (Vertex& vertex : vertices_) vertex.count = 0;
-        for (const Triangle& triangle : triangles_)
-            for (uint32_t corner : triangle.corners) ++vertices_[corner].count;
-        uint32_t sum = 0;
-        for (Vertex& vertex : vertices_) vertex.first = sum, sum += vertex.count, vertex.count = 0;
-        references_.resize(sum);
-        for (uint32_t t = 0; t < triangles_.size(); ++t)
-            for (uint32_t c = 0; c < 3; ++c) {
-                Vertex& vertex = vertices_[triangles_[t].corners[c]];
-                references_[vertex.first + vertex.count++] = {t, c};
+    static uint32_t following(uint32_t corner) { return corner % 4 == 2 ? corner - 2 : corner + 1; }
+    uint32_t& vertexAt(uint32_t corner) { return triangles_[corner / 4].vertices[corner % 4]; }
+    uint32_t vertexAt(uint32_t corner) const { return triangles_[corner / 4].vertices[corner % 4]; }
+    uint32_t& next(uint32_t corner) { return triangles_[corner / 4].next[corner % 4]; }
+    bool isGone(uint32_t t) const { return triangles_[t].vertices[0] == none; }
+    void setLeast(uint32_t t) { leasts_[t] = std::min({triangles_[t].costs[0], triangles_[t].costs[1], triangles_[t].costs[2]}); }
+
+    Vector3d doubledNormal(const Triangle& triangle) const {
+        const Vector3f& p = vertices_[triangle.vertices[0]].position;
+        return (vertices_[triangle.vertices[1]].position - p).cast<double>().cross((vertices_[triangle.vertices[2]].position - p).cast<double>());
+    }
+
+    template <class Visit>
+    void eachCorner(uint32_t v, Visit&& visit) {
+        for (uint32_t c = vertices_[v].first; c != none; c = next(c)) visit(c);
+    }
+
+    /// An open edge has one triangle, so its other end is met once only. A plane across holds it.
+    void findBorder(uint32_t v, bool hold) {
+        const uint32_t mark = ++marks_;
+        auto toggle = [&](uint32_t other) { vertices_[other].mark = vertices_[other].mark == mark ? 0 : mark; };
+        eachCorner(v, [&](uint32_t c) { toggle(vertexAt(following(c))), toggle(vertexAt(following(following(c)))); });
+        eachCorner(v, [&](uint32_t c) {
+            for (uint32_t other : {vertexAt(following(c)), vertexAt(following(following(c)))}) {
+                if (vertices_[other].mark != mark) continue;
+                Vertex& vertex = vertices_[v];
+                vertex.border = true;
+                if (!hold || (vertex.fixed && vertices_[other].fixed)) continue;   // between fixed ones it may be a cut
+                const Vector3d edge = (vertices_[other].position - vertex.position).cast<double>(), across = doubledNormal(triangles_[c / 4]).cross(edge).normalized();
+                if (across.allFinite()) vertex.planes.add(across.cast<float>(), float(boundaryWeight * edge.squaredNorm()));
             }
-        if (!first) return;
-
-        parallelFor(triangles_.size(), [&](size_t t) {
-            Triangle& triangle = triangles_[t];
-            const Eigen::Vector3d& p = position(triangle, 0);
-            const Eigen::Vector3d normal = (position(triangle, 1) - p).cross(position(triangle, 2) - p);
-            triangle.normal = normal.normalized().cast<float>();
-            if (!triangle.normal.allFinite()) triangle.normal.setZero();
-        }, 1 << 12);
-        // Each vertex gathers its own planes, in the order of the triangles: the same sum on any number of cores.
-        parallelRanges(vertices_.size(), 1 << 12, [&](size_t begin, size_t end) {
-            std::vector<uint32_t> around;
-            for (size_t v = begin; v < end; ++v) gather(uint32_t(v), around);
         });
-        parallelFor(triangles_.size(), [&](size_t t) { price(triangles_[t]); }, 1 << 12);
     }
 
-    /// The quadric and the border mark of one vertex.
-    void gather(uint32_t v, std::vector<uint32_t>& around) {
-        Vertex& vertex = vertices_[v];
-        around.clear();
-        for (uint32_t r = vertex.first; r < vertex.first + vertex.count; ++r) {
-            const Triangle& triangle = triangles_[references_[r].triangle];
-            const Eigen::Vector3d& p = position(triangle, 0);
-            const Eigen::Vector3d normal = (position(triangle, 1) - p).cross(position(triangle, 2) - p);
-            if (const double length = normal.norm(); length > 0) vertex.quadric.addPlane(normal / length, -normal.dot(p) / length);
-            for (uint32_t corner : triangle.corners)
-                if (corner != v) around.push_back(corner);
+    struct Fit {
+        Vector3d place;          ///< from the first vertex
+        Planes<double> planes;   ///< the same
+        double error;
+    };
+    /// Where the vertex lies that replaces both, and what that costs.
+    Fit fit(const Vertex& a, const Vertex& b) const {
+        Fit result{{}, b.planes.as<double>(), 0};
+        const Vector3d way = (b.position - a.position).cast<double>();
+        result.planes.moveOrigin(-way);
+        result.planes += a.planes.as<double>();
+        const double pull = towardsMiddle * result.planes.diagonal.sum() / 3;
+        if (a.border != b.border) {
+            result.place = a.border ? Vector3d(0, 0, 0) : way;
+        } else {
+            const auto& planes = result.planes;
+            const Vector3d d = planes.diagonal.array() + pull, &m = planes.mixed, right = pull / 2 * way - planes.linear;
+            const double xx = d.y() * d.z() - m.x() * m.x(), xy = m.x() * m.y() - m.z() * d.z(), xz = m.z() * m.x() - m.y() * d.y();
+            const double yy = d.x() * d.z() - m.y() * m.y(), yz = m.y() * m.z() - d.x() * m.x(), zz = d.x() * d.y() - m.z() * m.z();
+            const double determinant = d.x() * xx + m.z() * xy + m.y() * xz;
+            result.place = Vector3d(xx * right.x() + xy * right.y() + xz * right.z(), xy * right.x() + yy * right.y() + yz * right.z(),
+                                    xz * right.x() + yz * right.y() + zz * right.z()) / determinant;
+            if (!result.place.allFinite()) result.place = way / 2;
         }
-        // An open edge has one triangle, so its other end is met once only.
-        std::sort(around.begin(), around.end());
-        for (size_t i = 0; i < around.size();) {
-            size_t next = i + 1;
-            while (next < around.size() && around[next] == around[i]) ++next;
-            if (next == i + 1) vertex.border = true;
-            i = next;
+        result.error = std::max(result.planes.error(result.place), 0.0) + pull * 0.1 * way.squaredNorm();
+        return result;
+    }
+
+    void price(uint32_t corner) {
+        const uint32_t from = vertexAt(corner), to = vertexAt(following(corner));
+        const Vertex &a = vertices_[from], &b = vertices_[to];
+        float& cost = triangles_[corner / 4].costs[corner % 4];
+        cost = a.fixed || b.fixed || (from > to && !(a.border && b.border)) ? never : float(fit(a, b).error);
+    }
+
+    /// A triangle as one of its vertices sees it.
+    struct Wedge {
+        uint32_t corner, second, third;   ///< the other two are vertices
+    };
+    void gather(uint32_t v, std::vector<Wedge>& wedges) {
+        wedges.clear();
+        eachCorner(v, [&](uint32_t c) {
+            const uint32_t* corners = triangles_[c / 4].vertices;
+            if (corners[0] != none) wedges.push_back({c, corners[following(c) % 4], corners[following(following(c)) % 4]});
+        });
+    }
+
+    /// The quality of the worst triangle that stays around a vertex when it moves; 0 when one turns over.
+    double worstAround(const std::vector<Wedge>& wedges, const Vector3f& from, uint32_t other, const Vector3f& place) const {
+        float worst = 1;
+        for (const Wedge& wedge : wedges) {
+            if (wedge.second == other || wedge.third == other) continue;
+            const Vector3f &q = vertices_[wedge.second].position, &r = vertices_[wedge.third].position;
+            const Vector3f e0 = q - place, e1 = r - place, e2 = r - q, normal = e0.cross(e1), before = (q - from).cross(r - from);
+            const float square = normal.squaredNorm(), along = normal.dot(before);
+            if (!(along >= 0 && along * along >= 0.04f * square * before.squaredNorm())) return 0;
+            const float longest = std::max({e0.squaredNorm(), e1.squaredNorm(), e2.squaredNorm()});
+            worst = std::min(worst, square / (longest * longest));
         }
+        return std::sqrt(double(worst));
     }
 
-    double meanSquaredEdge() const {
-        double sum = 0;
-        for (const Triangle& triangle : triangles_)
-            for (int i = 0; i < 3; ++i) sum += (position(triangle, i) - position(triangle, (i + 1) % 3)).squaredNorm();
-        return sum / double(3 * std::max<size_t>(triangles_.size(), 1));
+    /// Whether no vertex but the tips of the triangles that vanish lies next to both ends; else the surface would be pinched.
+    bool staysSurface(uint32_t kept, uint32_t removed) {
+        const uint32_t mark = ++marks_;
+        int vanishing = 0, common = 0;
+        for (const Wedge& wedge : around_[0])
+            for (uint32_t v : {wedge.second, wedge.third}) vertices_[v].mark = mark, vanishing += v == removed;
+        for (const Wedge& wedge : around_[1])
+            for (uint32_t v : {wedge.second, wedge.third})
+                if (v != kept && vertices_[v].mark == mark) vertices_[v].mark = 0, ++common;
+        return common == vanishing && !(vertices_[kept].border && vertices_[removed].border && vanishing != 1);
     }
 
-    const Eigen::Vector3d& position(const Triangle& triangle, int corner) const {
-        return vertices_[triangle.corners[corner]].position;
-    }
-
-    /// What the collapse of an edge costs, and where its vertex then lies.
-    double cost(const Vertex& a, const Vertex& b, Eigen::Vector3d& place) const {
-        const Quadric quadric = a.quadric + b.quadric;
-        if (!(a.border && b.border) && quadric.best(place)) return quadric.error(place);
-        double least = INFINITY;
-        for (const Eigen::Vector3d& candidate : {a.position, b.position, Eigen::Vector3d((a.position + b.position) / 2)}) {
-            const double error = quadric.error(candidate);
-            if (error <= least) least = error, place = candidate;
-        }
-        return least;
-    }
-
-    void price(Triangle& triangle) const {
-        Eigen::Vector3d place;
-        for (int i = 0; i < 3; ++i)
-            triangle.errors[i] = float(cost(vertices_[triangle.corners[i]], vertices_[triangle.corners[(i + 1) % 3]], place));
-        triangle.least = std::min({triangle.errors[0], triangle.errors[1], triangle.errors[2]});
-    }
-
-    bool collapse(uint32_t kept, uint32_t removed) {
-        if (!fixed_.empty() && (fixed_[kept] || fixed_[removed])) return false;
+    void collapse(uint32_t corner, uint32_t pass, float most) {
+        const uint32_t kept = vertexAt(corner), removed = vertexAt(following(corner));
         Vertex& a = vertices_[kept];
         const Vertex& b = vertices_[removed];
-        if (keepBorder_ ? a.border || b.border : a.border != b.border) return false;
-        Eigen::Vector3d place;
-        cost(a, b, place);
-        if (flips(a, removed, place, vanishingA_) || flips(b, kept, place, vanishingB_)) return false;
+        gather(kept, around_[0]), gather(removed, around_[1]);
+        Fit found = fit(a, b);
+        const Vector3f place = a.position + found.place.cast<float>();
+        const double quality = staysSurface(kept, removed) ? std::min(worstAround(around_[0], a.position, removed, place), worstAround(around_[1], b.position, kept, place)) : 0;
+        const float cost = quality > 0 ? float(found.error / std::min(quality, goodQuality)) : never;
+        if (!(cost * float(goodQuality / patience) < most)) {   // its turn comes later
+            triangles_[corner / 4].costs[corner % 4] = cost;
+            setLeast(corner / 4);
+            return;
+        }
+        found.planes.moveOrigin((place - a.position).cast<double>());
+        a.planes = found.planes.as<float>();
         a.position = place;
-        a.quadric = a.quadric + b.quadric;
-        const uint32_t appended = uint32_t(references_.size());
-        rewire(a, kept, vanishingA_);
-        rewire(b, kept, vanishingB_);
-        const uint32_t count = uint32_t(references_.size()) - appended;
-        if (count <= a.count) {
-            std::copy_n(references_.begin() + appended, count, references_.begin() + a.first);
-            references_.resize(appended);
-        } else {
-            a.first = appended;
-        }
-        a.count = count;
-        return true;
-    }
-
-    /// Whether a triangle of `vertex` would turn over or become a sliver when the vertex moves to `place`.
-    /// Notes which of its triangles vanish, being those that `other` has too.
-    bool flips(const Vertex& vertex, uint32_t other, const Eigen::Vector3d& place, std::vector<char>& vanishing) const {
-        vanishing.assign(vertex.count, 0);
-        for (uint32_t r = 0; r < vertex.count; ++r) {
-            const Reference& reference = references_[vertex.first + r];
-            const Triangle& triangle = triangles_[reference.triangle];
-            if (triangle.deleted) continue;
-            const uint32_t second = triangle.corners[(reference.corner + 1) % 3], third = triangle.corners[(reference.corner + 2) % 3];
-            if (second == other || third == other) {
-                vanishing[r] = 1;
-                continue;
+        a.first = none;
+        for (size_t side : {0, 1})
+            for (const Wedge& wedge : around_[side]) {
+                const uint32_t t = wedge.corner / 4, other = side ? kept : removed;
+                if (wedge.second == other || wedge.third == other) {
+                    remaining_ -= !isGone(t);
+                    triangles_[t].vertices[0] = none, leasts_[t] = never;
+                    continue;
+                }
+                vertexAt(wedge.corner) = kept;
+                next(wedge.corner) = std::exchange(a.first, wedge.corner);
+                triangles_[t].touched = pass;
             }
-            const Eigen::Vector3d d1 = (vertices_[second].position - place).normalized();
-            const Eigen::Vector3d d2 = (vertices_[third].position - place).normalized();
-            if (std::abs(d1.dot(d2)) > 0.999) return true;
-            if (!triangle.normal.isZero(0) && d1.cross(d2).normalized().dot(triangle.normal.cast<double>()) < 0.2) return true;
-        }
-        return false;
-    }
-
-    /// Hands the triangles of `vertex` that remain to the vertex `kept`.
-    void rewire(const Vertex& vertex, uint32_t kept, const std::vector<char>& vanishing) {
-        const uint32_t first = vertex.first, count = vertex.count;
-        for (uint32_t r = 0; r < count; ++r) {
-            const Reference reference = references_[first + r];
-            Triangle& triangle = triangles_[reference.triangle];
-            if (triangle.deleted) continue;
-            if (vanishing[r]) {
-                triangle.deleted = true;
-                --remaining_;
-                continue;
-            }
-            triangle.corners[reference.corner] = kept;
-            triangle.dirty = true;
-            price(triangle);
-            references_.push_back(reference);
-        }
+        eachCorner(kept, [&](uint32_t c) { price(c), price(following(following(c))), setLeast(c / 4); });
     }
 
     std::vector<Vertex> vertices_;
     std::vector<Triangle> triangles_;
-    std::vector<Reference> references_;
-    std::vector<char> vanishingA_, vanishingB_;
-    std::vector<uint8_t> fixed_;
+    std::vector<float> leasts_;       ///< the cheapest edge of each triangle
+    std::vector<int32_t> materials_;  ///< of the triangles; empty when they have none
+    std::vector<Wedge> around_[2];
+    std::vector<std::pair<uint32_t, uint32_t>> cuts_;   ///< vertices that other pieces have too: their numbers here and there
     size_t remaining_ = 0;
-    bool keepBorder_;
+    uint32_t marks_ = 0;
 };
+
+/// Collapses edges of all pieces in a common order of cost, until at most `target` triangles remain or none can go any more.
+void reduce(std::vector<Piece>& pieces, size_t target, const Job& job) {
+    auto left = [&] { return std::accumulate(pieces.begin(), pieces.end(), size_t(0), [](size_t sum, const Piece& piece) { return sum + piece.remaining(); }); };
+    const size_t start = left();
+    std::vector<Piece::Histogram> costs(pieces.size());
+    constexpr size_t allSteps = Piece::stepOf(never);
+    double more = 1;
+    bool justPriced = true;
+    for (uint32_t pass = 1;; ++pass) {
+        const size_t remaining = left();
+        if (remaining <= target || !job.report(float(start - remaining) / float(start - target))) return;
+        // As many triangles as there are too many may lose their cheapest edge. Few of them do, since each collapse changes its
+        // neighbours, so the next passes see fresh costs. The last few go at once.
+        const size_t gap = remaining - target;
+        const double wanted = more * std::min(double(gap < remaining / 50 ? 4 * gap : gap), 0.8 * double(remaining));
+        parallelFor(pieces.size(), [&](size_t i) { pieces[i].count(costs[i]); });
+        size_t below = 0, step = 0;
+        for (; step < allSteps && double(below) < wanted; ++step)
+            for (const auto& counts : costs) below += counts[step];
+        const float most = std::bit_cast<float>(uint32_t(step) << Piece::stepBits);
+        parallelFor(pieces.size(), [&](size_t i) {
+            const size_t mine = std::accumulate(costs[i].begin(), costs[i].begin() + long(step), size_t(0));
+            if (mine) pieces[i].pass(pass, most, (gap * mine + below - 1) / below);
+        });
+        const size_t gone = remaining - left();
+        more = double(gone) < wanted / 20 ? 2 * more : 1;
+        justPriced &= !gone;
+        if (gone || step < allSteps) continue;
+        if (std::exchange(justPriced, true)) return;
+        parallelFor(pieces.size(), [&](size_t i) { pieces[i].priceAll(); });   // what was refused may go by now
+    }
+}
+
+/// Puts the pieces into one mesh again, with the planes that each of its vertices has gathered.
+void join(std::vector<Piece>& pieces, ObjText& content, std::vector<Planes<float>>& planes) {
+    std::vector<size_t> vertices(pieces.size() + 1), faces(pieces.size() + 1);
+    parallelFor(pieces.size(), [&](size_t i) { vertices[i + 1] = pieces[i].countVertices(), faces[i + 1] = pieces[i].remaining(); });
+    std::vector<uint32_t> cuts;   // they come first
+    for (Piece& piece : pieces) piece.eachCut([&](Vertex&, uint32_t number) { cuts.push_back(number); });
+    std::sort(cuts.begin(), cuts.end());
+    cuts.erase(std::unique(cuts.begin(), cuts.end()), cuts.end());
+    vertices[0] = cuts.size();
+    std::partial_sum(vertices.begin(), vertices.end(), vertices.begin()), std::partial_sum(faces.begin(), faces.end(), faces.begin());
+
+    const bool partial = planes.empty();   // then each piece knows only its own planes of a vertex
+    planes.assign(vertices.back(), {});
+    content.mesh = {};
+    parallelResize(content.mesh.positions, 3 * vertices.back());
+    parallelResize(content.mesh.indices, 3 * faces.back());
+    if (!content.faceMaterials.empty()) content.faceMaterials.assign(faces.back(), -1);
+    for (Piece& piece : pieces)
+        piece.eachCut([&](Vertex& vertex, uint32_t number) {
+            vertex.mark = uint32_t(std::lower_bound(cuts.begin(), cuts.end(), number) - cuts.begin());
+            Vector3f::Map(&content.mesh.positions[3 * size_t(vertex.mark)]) = vertex.position;
+            if (partial) planes[vertex.mark] += vertex.planes;
+            else planes[vertex.mark] = vertex.planes;
+        });
+    parallelFor(pieces.size(), [&](size_t i) {
+        pieces[i].store(content, planes, uint32_t(vertices[i]), faces[i]);
+        pieces[i] = {};
+    });
+}
 }
 
 void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options, const Job& job) {
-    const size_t faces = content.mesh.numFaces();
-    const auto& materials = content.faceMaterials;
-    const int32_t material = materials.empty() ? -1 : materials[0];
-    const bool sameEverywhere = std::all_of(materials.begin(), materials.end(), [=](int32_t one) { return one == material; });
-    const double share = std::max(double(targetFaces) / double(std::max<size_t>(faces, 1)), leastShareInParts);
-    Job rest = job;
-    if (faces > 3 * facesPerPart && share < 0.9 && sameEverywhere) {
-        std::vector<std::vector<uint8_t>> atCuts;
-        std::vector<SimpleObjMesh> parts = splitIntoChunks(std::move(content.mesh), facesPerPart, &atCuts);
-        const Job first = job.part(0, 0.5f);
-        std::atomic<size_t> done = 0;
-        parallelFor(parts.size(), [&](size_t i) {
-            ObjText part;
-            part.mesh = std::move(parts[i]);
-            Simplifier simplifier(part, options.keepBorder, std::move(atCuts[i]));
-            simplifier.run(size_t(share * double(simplifier.numFaces())), options.aggressiveness, first.part(0, 0));
-            simplifier.store(part);
-            parts[i] = std::move(part.mesh);
-            first.report(float(++done) / float(parts.size()));
+    std::vector<Planes<float>> planes;
+    for (int round = 0; round < mostRounds; ++round) {
+        MeshParts parts = partsOf(content.mesh, facesPerPiece, round % 2);
+        std::vector<Piece> pieces(parts.ends.size());
+        parallelFor(pieces.size(), [&](size_t i) {
+            const size_t begin = i ? parts.ends[i - 1] : 0;
+            pieces[i] = Piece(content, std::span(parts.faces).subspan(begin, parts.ends[i] - begin), parts.shared, planes, options.keepBorder);
         });
-        content.mesh = joinChunks(std::exchange(parts, {}));
-        if (!materials.empty()) content.faceMaterials.assign(content.mesh.numFaces(), material);
-        rest = job.part(0.5f, 1);
-        if (job.cancelled()) return;
+        // What the cuts hold back goes in the next round, which cuts elsewhere.
+        const size_t atCuts = size_t(std::count(parts.shared.begin(), parts.shared.end(), 1));
+        const bool last = pieces.size() == 1 || round == mostRounds - 1 || (round && atCuts < targetFaces / 10);
+        parts = {}, content.mesh = {};
+        reduce(pieces, last ? targetFaces : targetFaces + 2 * atCuts, round ? job.part(0.8f, 1) : job.part(0, pieces.size() == 1 ? 1 : 0.8f));
+        join(pieces, content, planes);
+        if (last || job.cancelled()) return;
     }
-    Simplifier simplifier(content, options.keepBorder);
-    simplifier.run(targetFaces, options.aggressiveness, rest);
-    simplifier.store(content);
 }
 
 void simplifyFast(SimpleObjMesh& mesh, size_t targetFaces, const Job& job) {

@@ -5,7 +5,6 @@
 
 struct FastSimplifyOptions {
     bool keepBorder = false;    ///< vertices on open edges never move; else borders collapse only along themselves
-    double aggressiveness = 7;  ///< how fast the allowed error grows from pass to pass
 };
 
 /// Collapses edges in passes of a rising error threshold until at most `targetFaces` remain or none can go any more. The mesh

@@ -1,6 +1,7 @@
 #include "core/meshing/SimplifyFiles.h"
 
 #include "tests/support/NoisyRoom.h"
+#include "core/base/FewThreads.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/ObjText.h"
 #include "core/meshing/Chunks.h"
@@ -12,6 +13,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 #include <map>
+#include <set>
 
 namespace {
 /// Edges that don't have exactly two faces; the room has none.
@@ -71,8 +73,9 @@ TEST(SimplifyFiles, EveryMethodKeepsTheShape) {
 
 TEST(Chunks, NoCutShowsInALargeRoom) {
     const SimpleObjMesh room = noisyRoom(400'000, 0.001f);
-    EXPECT_GT(splitIntoChunks(room, 50'000).size(), 5u);
-    EXPECT_EQ(oddEdges(joinChunks(splitIntoChunks(room, 50'000))), 0u);
+    const MeshParts parts = partsOf(room, 50'000);
+    EXPECT_GT(parts.ends.size(), 5u);
+    EXPECT_EQ(std::set(parts.faces.begin(), parts.faces.end()).size(), room.numFaces());
     TemporaryFolder folder;
     const std::string path = folder.path() / "room.obj";
     ASSERT_TRUE(writeObj(path, room, {}));
@@ -82,6 +85,39 @@ TEST(Chunks, NoCutShowsInALargeRoom) {
     const SimpleObjMesh small = readObj(path)->mesh;
     EXPECT_EQ(oddEdges(small), 0u);
     EXPECT_LT(rmsDistance(small), 0.004);
+}
+
+TEST(FastSimplify, AsNearToTheTruthAsTheCarefulWayOnAnyNumberOfThreads) {
+    const SimpleObjMesh room = noisyRoom(150'000, 0.004f);
+    const size_t target = room.numFaces() / 20;
+    SimpleObjMesh fast = room, alone = room, careful = room;
+    simplifyFast(fast, target);
+    withFewThreads(1, [&] { simplifyFast(alone, target); });
+    collapseEdges(careful, target);
+    EXPECT_EQ(fast, alone);
+    EXPECT_EQ(oddEdges(fast), 0u);
+    EXPECT_GT(fast.numFaces(), target * 99 / 100);
+    EXPECT_LT(rmsDistance(fast), 1.05 * rmsDistance(careful));
+}
+
+TEST(FastSimplify, FacesKeepTheirMaterialsAcrossPieces) {
+    ObjText content;
+    content.mesh = noisyRoom(100'000, 0);
+    auto onFloor = [&](size_t face) {
+        float highest = 0;
+        for (size_t k = 0; k < 3; ++k) highest = std::max(highest, content.mesh.positions[3 * size_t(content.mesh.indices[3 * face + k]) + 1]);
+        return int32_t(highest < 0.1f);
+    };
+    for (size_t face = 0; face < content.mesh.numFaces(); ++face) {
+        content.faceMaterials.push_back(onFloor(face));
+        if (face % 3 == 0) std::swap(content.mesh.indices[3 * face], content.mesh.indices[3 * face + 1]);   // some seen from behind
+    }
+    simplify_mesh(content, 20'000);
+    ASSERT_EQ(content.faceMaterials.size(), content.mesh.numFaces());
+    EXPECT_LE(content.mesh.numFaces(), 20'000u);
+    size_t wrong = 0;
+    for (size_t face = 0; face < content.mesh.numFaces(); ++face) wrong += content.faceMaterials[face] != onFloor(face);
+    EXPECT_LT(wrong, 400u);   // along its edge
 }
 
 // Metres, millimetres, kilometres, and metres in the coordinates of a survey.
