@@ -71,3 +71,21 @@ TEST(ProjectCloud, LiftsSureDepthsAndColoursThem) {
     EXPECT_NEAR(cloud.color(0).x(), 77, 2);
     EXPECT_EQ(cloud.numPoints(), *count);
 }
+
+TEST(ProjectCloud, AWalkThatReturnsFindsItsPointsAgain) {
+    TemporaryFolder folder;
+    const Pixels16 depth(8, 6, 1, 2000);
+    for (int i = 0; i < 60; ++i) {   // twenty frames here, twenty in another room, and twenty here again
+        Camera2 camera = painted_room::cameraAt(0, 32, 24);
+        Eigen::Matrix4f pose = camera.imagePose;
+        if (i / 20 == 1) pose(0, 3) += 30;
+        camera.setImagePose(pose), camera.arkitPose = flipCameraAxes(pose);
+        painted_room::saveFrame(folder.path(), i, camera, Pixels8(32, 24, 3, 77), depth);
+        const std::string number = (i < 10 ? "0000" : "000") + std::to_string(i);
+        ASSERT_TRUE(writePng(folder.path() / ("depth_" + number + ".png"), depth));
+        ASSERT_TRUE(writePng(folder.path() / ("conf_" + number + ".png"), Pixels8(8, 6, 1, 2)));
+    }
+    const auto count = export_project_ply(folder.path(), folder.path(), folder.path(), false);
+    ASSERT_TRUE(count) << count.reason();
+    EXPECT_EQ(*count, 2u * 8 * 6);
+}
