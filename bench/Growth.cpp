@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 constexpr float apart = 5;         // metres between rooms
-constexpr double pause = 0.3;      // seconds between them
+constexpr double pause = 5;        // seconds from one to the next, at a walking pace
 
 struct Work {
     std::string name;

@@ -38,22 +38,19 @@ DrawItem lines(const view3d::GeometryPtr& geometry, const Eigen::Matrix4f& trans
 void Overlay::addSurface(view3d::Frame& picture, const ar::Frame& frame, Look look) {
     if (frame.meshAnchors != anchors_) {
         anchors_ = frame.meshAnchors;
-        std::vector<float> positions;
-        std::vector<uint32_t> faces;
+        std::map<std::shared_ptr<const MeshAnchor>, Piece> pieces;
         for (const auto& anchor : anchors_) {
-            const auto first = uint32_t(positions.size() / 3);
-            for (size_t i = 0; i + 2 < anchor->vertices.size(); i += 3) {
-                const Eigen::Vector3f point = (anchor->transform * Eigen::Vector3f(&anchor->vertices[i]).homogeneous()).head<3>();
-                positions.insert(positions.end(), point.data(), point.data() + 3);
-            }
-            for (uint32_t corner : anchor->faces) faces.push_back(first + corner);
+            Piece& piece = pieces[anchor];
+            if (const auto known = pieces_.find(anchor); known != pieces_.end()) piece = known->second;
+            else piece = {view3d::wireGeometry(anchor->vertices, anchor->faces),
+                          std::make_shared<view3d::Geometry>(view3d::GeometryData{.positions = anchor->vertices, .normals = {}, .colors = {}, .texcoords = {}, .indices = anchor->faces})};
         }
-        surface_ = faces.empty() ? nullptr : view3d::wireGeometry(positions, faces);
-        hull_ = std::make_shared<view3d::Geometry>(view3d::GeometryData{.positions = std::move(positions), .normals = {}, .colors = {}, .texcoords = {}, .indices = std::move(faces)});
+        pieces_ = std::move(pieces);
     }
-    if (!surface_) return;
-    picture.items.push_back(window(hull_, Eigen::Matrix4f::Identity()));
-    picture.items.push_back(lines(surface_, Eigen::Matrix4f::Identity(), look));
+    for (const auto& [anchor, piece] : pieces_) {
+        picture.items.push_back(window(piece.hull, anchor->transform));
+        picture.items.push_back(lines(piece.surface, anchor->transform, look));
+    }
 }
 
 void Overlay::addPoints(view3d::Frame& picture, const PointRing& ring) {

@@ -4,6 +4,7 @@
 #include "platform/ar/Frame.h"
 #include "platform/scene/Renderer.h"
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -30,7 +31,10 @@ public:
 
 private:
     std::vector<std::shared_ptr<const MeshAnchor>> anchors_;
-    view3d::GeometryPtr surface_, hull_;
+    struct Piece {
+        view3d::GeometryPtr surface, hull;
+    };
+    std::map<std::shared_ptr<const MeshAnchor>, Piece> pieces_;   ///< by anchor
     struct Part {
         uint64_t changes = 0;
         view3d::GeometryPtr points;

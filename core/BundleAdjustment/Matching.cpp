@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/PixelsMat.h"
+#include "core/base/TargetClones.h"
 #include "core/geometry/PoseFiles.h"
 
 #include <Eigen/Geometry>
@@ -34,7 +35,7 @@ struct Seen {
     }
 };
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void hammingAll(const Descriptor& one, const Descriptor* list, size_t count, int* bits) {
     for (size_t i = 0; i < count; ++i) bits[i] = hamming(one, list[i]);
 }

@@ -1,6 +1,7 @@
 #include "core/Fusion/DepthView.h"
 
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 
 #include <Eigen/LU>
 #include <algorithm>
@@ -28,7 +29,7 @@ float slope(float before, float here, float after) {
 
 /// Averages the inverse depth with opposite neighbours that lie in one plane with it. That takes out noise
 /// and leaves planes, edges and corners where they are.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void smoothRow(const float* inverse, float* smooth, int width, int stride) {
     const int pairs[] = {1, 2, stride - 2, stride - 1, stride, stride + 1, stride + 2,
                          2 * stride - 2, 2 * stride - 1, 2 * stride, 2 * stride + 1, 2 * stride + 2};
@@ -117,26 +118,50 @@ void DepthView::measureRanges(const float* depth) {
     }
 }
 
+Eigen::Vector3f DepthView::centreOf(const Eigen::Vector3i& firstBlock, float half) const {
+    const Eigen::Vector3f centre = (firstBlock * blockEdge).cast<float>() * voxelScale_ + Eigen::Vector3f::Constant(half);
+    return cameraFromWorld_.topLeftCorner<3, 3>() * centre + cameraFromWorld_.topRightCorner<3, 1>();
+}
+
+std::optional<DepthView::Window> DepthView::windowOf(const Eigen::Vector3f& centre, float radius, float margin) const {
+    if (centre.z() + radius < leastDepth) return {};
+    Window window{0, 0, camera_.image_width - 1, camera_.image_height - 1, 0};
+    const float spread = radius + margin;
+    if (const float front = centre.z() - radius; front > spread) {
+        const float x = centre.x() / centre.z(), y = centre.y() / centre.z();
+        const float spreadX = camera_.focal_x * spread * (1 + std::abs(x)) / front + 1, u = camera_.focal_x * x + camera_.principal_x;
+        const float spreadY = camera_.focal_y * spread * (1 + std::abs(y)) / front + 1, v = camera_.focal_y * y + camera_.principal_y;
+        if (u + spreadX < 0 || v + spreadY < 0 || u - spreadX > float(window.right) || v - spreadY > float(window.bottom)) return {};
+        window.left = std::max(window.left, int(u - spreadX));
+        window.top = std::max(window.top, int(v - spreadY));
+        window.right = std::min(window.right, int(u + spreadX));
+        window.bottom = std::min(window.bottom, int(v + spreadY));
+    }
+    const int extent = std::max(window.right - window.left, window.bottom - window.top);
+    while (1 << window.level < extent && window.level + 1 < ranges_.size()) ++window.level;
+    return window;
+}
+
+bool DepthView::reaches(const Eigen::Vector3i& firstBlock, int edge) const {
+    const float half = float(edge * blockEdge - 1) / 2 * voxelScale_, radius = half * 1.7331f;   // a hair more than its blocks together
+    const Eigen::Vector3f p = centreOf(firstBlock, half);
+    const auto window = windowOf(p, radius, float(blockEdge) * voxelScale_);   // the windows of its blocks lie within this one
+    if (!window) return false;
+    const std::vector<Range>& ranges = ranges_[window->level];
+    const int columns = ((camera_.image_width - 1) >> window->level) + 1;
+    for (int y = window->top >> window->level; y <= window->bottom >> window->level; ++y)
+        for (int x = window->left >> window->level; x <= window->right >> window->level; ++x)
+            if (isOpen(ranges[size_t(y) * size_t(columns) + size_t(x)], p.z() - radius)) return true;
+    return false;
+}
+
 DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
     const float half = float(blockEdge - 1) / 2 * voxelScale_, radius = half * 1.7321f;
-    const Eigen::Vector3f centre = (block * blockEdge).cast<float>() * voxelScale_ + Eigen::Vector3f::Constant(half);
-    const Eigen::Vector3f p = cameraFromWorld_.topLeftCorner<3, 3>() * centre + cameraFromWorld_.topRightCorner<3, 1>();
-    if (p.z() + radius < leastDepth) return Hidden;
-
-    int left = 0, top = 0, right = camera_.image_width - 1, bottom = camera_.image_height - 1;
-    if (const float front = p.z() - radius; front > radius) {
-        const float x = p.x() / p.z(), y = p.y() / p.z();
-        const float spreadX = camera_.focal_x * radius * (1 + std::abs(x)) / front + 1, u = camera_.focal_x * x + camera_.principal_x;
-        const float spreadY = camera_.focal_y * radius * (1 + std::abs(y)) / front + 1, v = camera_.focal_y * y + camera_.principal_y;
-        if (u + spreadX < 0 || v + spreadY < 0 || u - spreadX > float(right) || v - spreadY > float(bottom)) return Hidden;
-        left = std::max(left, int(u - spreadX));
-        top = std::max(top, int(v - spreadY));
-        right = std::min(right, int(u + spreadX));
-        bottom = std::min(bottom, int(v + spreadY));
-    }
-    const int extent = std::max(right - left, bottom - top);
-    size_t level = 0;
-    while (1 << level < extent && level + 1 < ranges_.size()) ++level;
+    const Eigen::Vector3f p = centreOf(block, half);
+    const auto window = windowOf(p, radius);
+    if (!window) return Hidden;
+    const auto [left, top, right, bottom, coarse] = *window;
+    size_t level = coarse;
     const float front = p.z() + radius, back = p.z() - radius, ahead = std::min(truncation_, 3 * voxelScale_);
     // A coarse answer first. Where it spans the gap between two things, the pixels tell them apart.
     for (;; level = 0) {
@@ -146,7 +171,7 @@ DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
         for (int y = top >> level; y <= bottom >> level && !surface; ++y)
             for (int x = left >> level; x <= right >> level; ++x) {
                 const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
-                if (back > range.farthest + behind(range.farthest)) continue;
+                if (!isOpen(range, back)) continue;
                 free = true;
                 surface |= front > range.nearest - ahead;
             }
@@ -240,12 +265,12 @@ bool DepthView::useIn(Voxel* voxels, const Eigen::Vector3i& block, const Part& p
     return inside;
 }
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 bool DepthView::fuse(Voxel* voxels, const Eigen::Vector3i& block, const Part& part) const {
     return useIn<Use::Fuse>(voxels, block, part);
 }
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 bool DepthView::leaveOut(Voxel* voxels, const Eigen::Vector3i& block, bool doubts) const {
     return doubts ? useIn<Use::Doubt>(voxels, block, Part()) : useIn<Use::LeaveOut>(voxels, block, Part());
 }

@@ -5,6 +5,7 @@
 
 #include <Eigen/Core>
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 /// Intrinsics and the image that they belong to, in pixels whose centres are whole numbers.
@@ -36,6 +37,8 @@ public:
         Surface,  ///< a measured surface is in it or close to it
     };
     Sight look(const Eigen::Vector3i& block) const;
+    /// Whether it may see any block of a cube of `edge` blocks a side. If not, all of them are `Hidden`.
+    bool reaches(const Eigen::Vector3i& firstBlock, int edge) const;
     /// Whether fusing can change a block: free space only takes away what lies behind a surface.
     static bool changes(Sight sight, bool hasInside) { return sight == Surface || (sight == Free && hasInside); }
 
@@ -63,7 +66,18 @@ private:
         float nearest = 1e9f, farthest = 0;
     };
     struct Slice;
+    /// Pixels, and which of `ranges_` has squares about as large as all of them.
+    struct Window {
+        int left, top, right, bottom;
+        size_t level;
+    };
 
+    /// Of blocks in a cube, from the corner of the first.
+    Eigen::Vector3f centreOf(const Eigen::Vector3i& firstBlock, float half) const;
+    /// What a ball around `centre`, in the camera's frame, may cover. Nothing when it lies beside the picture or behind the camera.
+    std::optional<Window> windowOf(const Eigen::Vector3f& centre, float radius, float margin = 0) const;
+    /// Whether something that begins at that depth is in front of all that was measured in a square, or not far behind it.
+    bool isOpen(const Range& range, float depth) const { return depth <= range.farthest + behind(range.farthest); }
     void measurePlanes(const float* depth);
     void measureRanges(const float* depth);
     /// How far behind a surface at that depth a voxel learns from it. Thin things keep their back, since what lies deeper says

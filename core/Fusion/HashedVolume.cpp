@@ -1,10 +1,12 @@
 #include "core/Fusion/HashedVolume.h"
 
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 
 #include <Eigen/LU>
 #include <algorithm>
-#include <array>
+#include <cstring>
+#include <iterator>
 #include <tuple>
 
 namespace hashedfusion {
@@ -31,7 +33,7 @@ struct Row {
     float leastMargin, marginPerDepth;
 };
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void reachAround(const Row& row, float ahead, Reach& reach) {
     int* differs = reach.differs.data();
     const float least = row.least, most = row.most, leastMargin = row.leastMargin, marginPerDepth = row.marginPerDepth;
@@ -84,6 +86,13 @@ bool HashedVolume::insert(const Eigen::Vector3i& block) {
     if (number < 0) return false;
     *item = {block, 0, number + 1};
     if (last) last->next = buckets + excessUsed_++;
+
+    std::array<int, 3> first;
+    for (int axis = 0; axis < 3; ++axis) first[size_t(axis)] = block[axis] - (block[axis] % regionEdge + regionEdge) % regionEdge;
+    const auto [region, isNew] = regionAt_.emplace(first, int(regions_.size()));
+    if (isNew) regions_.push_back({Eigen::Vector3i(first.data()), {}});
+    regions_[size_t(region->second)].blocks.push_back(number);
+    regionOfBlock_.push_back(region->second);
     return true;
 }
 
@@ -133,15 +142,24 @@ void HashedVolume::allocate(const PixelsF& depth, const DepthView& view, float m
 
 template <class Change>
 void HashedVolume::changeSeen(const DepthView& view, Change&& change) {
+    reached_.resize(regions_.size());
     seen_.resize(size_t(numBlocks()));
-    parallelFor(seen_.size(), [&](size_t i) { seen_[i] = view.changes(view.look(position(int(i))), hasInside(int(i))); }, 1024);
-    visible_.clear();
-    for (size_t i = 0; i < seen_.size(); ++i)
-        if (seen_[i]) visible_.push_back(int(i));
-    parallelFor(visible_.size(), [&](size_t i) {
-        const int block = visible_[i];
+    parallelFor(regions_.size(), [&](size_t r) {
+        reached_[r] = view.reaches(regions_[r].firstBlock, regionEdge);
+        if (!reached_[r]) return;
+        for (int block : regions_[r].blocks) seen_[size_t(block)] = view.changes(view.look(position(block)), hasInside(block));
+    }, 64);
+    changed_.clear();
+    for (size_t r = 0; r < regions_.size(); ++r)
+        if (reached_[r]) std::copy_if(regions_[r].blocks.begin(), regions_[r].blocks.end(), std::back_inserter(changed_), [&](int block) { return seen_[size_t(block)]; });
+    parallelFor(changed_.size(), [&](size_t i) {
+        const int block = changed_[i];
+        char before[sizeof(Voxel) * voxelsPerBlock];
+        std::memcpy(before, voxels(block), sizeof before);
         setInside(block, change(voxels(block), position(block)));
+        if (!std::memcmp(before, voxels(block), sizeof before)) changed_[i] = -1;
     }, 32);
+    std::erase(changed_, -1);
 }
 
 void HashedVolume::integrate(const DepthView& view) {

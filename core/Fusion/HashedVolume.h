@@ -3,6 +3,10 @@
 #include "core/Fusion/DepthView.h"
 #include "core/base/Pixels.h"
 
+#include <array>
+#include <map>
+#include <vector>
+
 namespace hashedfusion {
 
 /// An endless volume: blocks are found through a hash table and created where a frame sees a surface.
@@ -27,6 +31,18 @@ public:
     /// The same for depth that a mask has taken out: see `DepthView::leaveOut`.
     void leaveOut(const DepthView& view, bool doubts);
 
+    /// The blocks of a cube that is as wide as `regionEdge` of them. A frame looks at whole regions first, so that its cost
+    /// depends on what it sees and not on how much there is. Numbered as they were created.
+    struct Region {
+        Eigen::Vector3i firstBlock;
+        std::vector<int> blocks;
+    };
+    static constexpr int regionEdge = 3;
+    const std::vector<Region>& regions() const { return regions_; }
+    int regionOf(int block) const { return regionOfBlock_[size_t(block)]; }
+    /// The blocks that the last frame has changed.
+    const std::vector<int>& changedBlocks() const { return changed_; }
+
     static int bucketOf(const Eigen::Vector3i& block);
 
 private:
@@ -42,8 +58,11 @@ private:
 
     GpuMat<HashItem> items_;  ///< the buckets, then the excess entries
     int excessUsed_ = 0;
-    std::vector<uint8_t> seen_;
-    std::vector<int> visible_;
+    std::vector<Region> regions_;
+    std::vector<int> regionOfBlock_;
+    std::map<std::array<int, 3>, int> regionAt_;   ///< by the place of the first block
+    std::vector<uint8_t> reached_, seen_;          ///< by region, by block
+    std::vector<int> changed_;
 };
 
 }  // namespace hashedfusion

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <numeric>
 #include <open3d/pipelines/integration/MarchingCubesConst.h>
 
 namespace {
@@ -31,26 +32,44 @@ using VoxelEdges = uint16_t;
 
 class Extraction {
 public:
-    Extraction(const VoxelVolume& volume, const CubeRules& rules)
-        : volume_(volume), rules_(rules), edges_(voxelsPerBlock, std::max(volume.numBlocks(), 1)),
-          firstVertex_(size_t(volume.numBlocks()) + 1), firstTriangle_(size_t(volume.numBlocks()) + 1) {}
+    Extraction(const VoxelVolume& volume, const CubeRules& rules, const std::vector<int>& blocks)
+        : volume_(volume), rules_(rules), cut_(blocks), owners_(ownersFor(volume, blocks)), edges_(voxelsPerBlock, std::max(int(owners_.size()), 1)),
+          firstVertex_(owners_.size() + 1), firstTriangle_(owners_.size() + 1) {}
 
     IsoMesh run() {
-        const size_t blocks = size_t(volume_.numBlocks());
-        parallelFor(blocks, [&](size_t b) { markEdges(int(b)); }, 16);
-        parallelFor(blocks, [&](size_t b) { numberVertices(int(b)); }, 64);
-        for (size_t b = 0; b < blocks; ++b) {
-            firstVertex_[b + 1] += firstVertex_[b];
-            firstTriangle_[b + 1] += firstTriangle_[b];
+        const size_t owners = owners_.size();
+        parallelFor(cut_.size(), [&](size_t i) { markEdges(cut_[i]); }, 16);
+        parallelFor(owners, [&](size_t place) { numberVertices(place); }, 64);
+        for (size_t place = 0; place < owners; ++place) {
+            firstVertex_[place + 1] += firstVertex_[place];
+            firstTriangle_[place + 1] += firstTriangle_[place];
         }
         IsoMesh mesh;
-        parallelResize(mesh.vertices, firstVertex_[blocks] * 3);
-        parallelResize(mesh.indices, firstTriangle_[blocks] * 3);
-        parallelFor(blocks, [&](size_t b) { fill(int(b), mesh); }, 16);
+        parallelResize(mesh.vertices, firstVertex_[owners] * 3);
+        parallelResize(mesh.indices, firstTriangle_[owners] * 3);
+        parallelFor(owners, [&](size_t place) { fill(place, mesh); }, 16);
         return mesh;
     }
 
 private:
+    /// Cubes have corners in the blocks behind theirs, which hold the vertices there.
+    static std::vector<int> ownersFor(const VoxelVolume& volume, const std::vector<int>& blocks) {
+        std::vector<int> owners = blocks;
+        if (blocks.size() == size_t(volume.numBlocks())) return owners;
+        for (int block : blocks)
+            for (int n = 1; n < 8; ++n)
+                if (const int near = volume.find(volume.position(block) + step(n)); near >= 0) owners.push_back(near);
+        std::sort(owners.begin(), owners.end());
+        owners.erase(std::unique(owners.begin(), owners.end()), owners.end());
+        return owners;
+    }
+    static Eigen::Vector3i step(int n) { return {n & 1, n >> 1 & 1, n >> 2}; }
+
+    size_t placeOf(int block) const {
+        if (owners_.size() == size_t(volume_.numBlocks())) return size_t(block);
+        return size_t(std::lower_bound(owners_.begin(), owners_.end(), block) - owners_.begin());
+    }
+
     struct Samples {
         std::array<int, 8> blocks;   ///< the numbers of the block and its neighbours, by x + 2y + 4z
         int16_t tsdf[side * zStep];
@@ -61,7 +80,7 @@ private:
     void read(int block, Samples& samples) const {
         const Eigen::Vector3i at = volume_.position(block);
         for (int n = 0; n < 8; ++n)
-            samples.blocks[size_t(n)] = n ? volume_.find(at + Eigen::Vector3i(n & 1, n >> 1 & 1, n >> 2)) : block;
+            samples.blocks[size_t(n)] = n ? volume_.find(at + step(n)) : block;
         samples.mixed = std::any_of(samples.blocks.begin(), samples.blocks.end(),
                                     [&](int near) { return near >= 0 && volume_.hasInside(near); });
         if (!samples.mixed) return;
@@ -99,10 +118,10 @@ private:
                 }
     }
 
-    /// The block of a sampled voxel and the voxel's place in all blocks.
-    static std::pair<size_t, size_t> owner(const Samples& samples, int x, int y, int z) {
-        const size_t block = size_t(samples.blocks[size_t((x / 8) + (y / 8) * 2 + (z / 8) * 4)]);
-        return {block, block * voxelsPerBlock + size_t((x & 7) + (y & 7) * 8 + (z & 7) * 64)};
+    /// The owner of a sampled voxel and the voxel's place in all owners.
+    std::pair<size_t, size_t> owner(const Samples& samples, int x, int y, int z) const {
+        const size_t place = placeOf(samples.blocks[size_t((x / 8) + (y / 8) * 2 + (z / 8) * 4)]);
+        return {place, place * voxelsPerBlock + size_t((x & 7) + (y & 7) * 8 + (z & 7) * 64)};
     }
 
     void markEdges(int block) {
@@ -118,7 +137,7 @@ private:
                 ++triangles;
             }
         });
-        firstTriangle_[size_t(block) + 1] = triangles / 3;
+        firstTriangle_[placeOf(block) + 1] = triangles / 3;
         if (!triangles) return;
         for (int z = 0; z < side; ++z)
             for (int y = 0; y < side; ++y)
@@ -127,30 +146,31 @@ private:
                         std::atomic_ref(edges_[owner(samples, x, y, z).second]).fetch_or(mark, std::memory_order_relaxed);
     }
 
-    void numberVertices(int block) {
-        VoxelEdges* voxelEdges = edges_.data + size_t(block) * voxelsPerBlock;
+    void numberVertices(size_t place) {
+        VoxelEdges* voxelEdges = edges_.data + place * voxelsPerBlock;
         int count = 0;
         for (int v = 0; v < voxelsPerBlock; ++v) {
             const int own = bits[voxelEdges[v]];
             voxelEdges[v] = VoxelEdges(voxelEdges[v] | count << 3);
             count += own;
         }
-        firstVertex_[size_t(block) + 1] = size_t(count);
+        firstVertex_[place + 1] = size_t(count);
     }
 
-    void fill(int block, IsoMesh& mesh) {
-        const size_t number = size_t(block);
-        if (firstVertex_[number] == firstVertex_[number + 1] && firstTriangle_[number] == firstTriangle_[number + 1]) return;
+    void fill(size_t place, IsoMesh& mesh) {
+        const bool hasTriangles = firstTriangle_[place] != firstTriangle_[place + 1];
+        if (firstVertex_[place] == firstVertex_[place + 1] && !hasTriangles) return;
+        const int block = owners_[place];
         Samples samples;
         read(block, samples);
 
         const Eigen::Vector3f corner = (volume_.position(block) * blockEdge).cast<float>();
-        float* position = mesh.vertices.data() + firstVertex_[number] * 3;
+        float* position = mesh.vertices.data() + firstVertex_[place] * 3;
         constexpr int steps[3] = {xStep, yStep, zStep};
         for (int v = 0; v < voxelsPerBlock; ++v) {
             const int x = v & 7, y = v >> 3 & 7, z = v >> 6, at = x + y * yStep + z * zStep;
             for (int axis = 0; axis < 3; ++axis) {
-                if (!(edges_[number * voxelsPerBlock + size_t(v)] >> axis & 1)) continue;
+                if (!(edges_[place * voxelsPerBlock + size_t(v)] >> axis & 1)) continue;
                 Eigen::Vector3f point = corner + Eigen::Vector3f(float(x), float(y), float(z));
                 const float here = samples.tsdf[at], there = samples.tsdf[at + steps[axis]];
                 point[axis] += rules_.interpolate ? here / (here - there) : 0.5f;
@@ -158,27 +178,36 @@ private:
             }
         }
 
-        uint32_t* corner3 = mesh.indices.data() + firstTriangle_[number] * 3;
+        if (!hasTriangles) return;
+        uint32_t* corner3 = mesh.indices.data() + firstTriangle_[place] * 3;
         forEachCube(samples, [&](int x, int y, int z, int index) {
             for (const int* edge = tri_table[index]; *edge >= 0; ++edge) {
                 const Edge& e = edges[*edge];
-                const auto [ownerBlock, voxel] = owner(samples, x + e.x, y + e.y, z + e.z);
+                const auto [ownerPlace, voxel] = owner(samples, x + e.x, y + e.y, z + e.z);
                 const unsigned own = edges_[voxel];
-                *corner3++ = uint32_t(firstVertex_[ownerBlock]) + (own >> 3) + bits[own & ((1u << e.axis) - 1)];
+                *corner3++ = uint32_t(firstVertex_[ownerPlace]) + (own >> 3) + bits[own & ((1u << e.axis) - 1)];
             }
         });
     }
 
     const VoxelVolume& volume_;
     const CubeRules rules_;
+    const std::vector<int>& cut_;      ///< the blocks whose cubes are wanted
+    const std::vector<int> owners_;    ///< the blocks that hold vertices of theirs, in order
     GpuMat<VoxelEdges> edges_;
-    std::vector<size_t> firstVertex_, firstTriangle_;  ///< by block
+    std::vector<size_t> firstVertex_, firstTriangle_;  ///< by owner
 };
 
 }  // namespace
 
+IsoMesh marching_cubes_tsdf(const VoxelVolume& volume, const CubeRules& rules, const std::vector<int>& blocks) {
+    return Extraction(volume, rules, blocks).run();
+}
+
 IsoMesh marching_cubes_tsdf(const VoxelVolume& volume, const CubeRules& rules) {
-    return Extraction(volume, rules).run();
+    std::vector<int> all(size_t(volume.numBlocks()));
+    std::iota(all.begin(), all.end(), 0);
+    return marching_cubes_tsdf(volume, rules, all);
 }
 
 SimpleObjMesh inMetres(IsoMesh mesh, float scale, const Eigen::Vector3f& offset) {

@@ -12,6 +12,8 @@ struct CubeRules {
 /// The surface where the distance changes its sign, its vertices in voxels. Neighbouring cubes share their vertices, also across
 /// blocks; every vertex belongs to a triangle. Triangles wind counter-clockwise seen from the front.
 IsoMesh marching_cubes_tsdf(const VoxelVolume& volume, const CubeRules& rules);
+/// Only the triangles of some blocks, whose numbers rise. They are the same to the last bit.
+IsoMesh marching_cubes_tsdf(const VoxelVolume& volume, const CubeRules& rules, const std::vector<int>& blocks);
 
 /// Its positions times `scale` plus `offset`.
 SimpleObjMesh inMetres(IsoMesh mesh, float scale, const Eigen::Vector3f& offset);

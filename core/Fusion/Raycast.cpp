@@ -1,6 +1,7 @@
 #include "core/Fusion/Raycast.h"
 
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 
 #include <Eigen/LU>
 #include <algorithm>
@@ -220,7 +221,7 @@ struct Picture {
 
 /// Follows rays to the first place where the distance falls below 0 and sets the points of those that get there.
 /// All loops become vector code: instead of branching, a ray waits until the others need the same.
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void castRays(const Picture& picture, int left, int top, const Interval& depth) {
     const VoxelMap& map = picture.map;
     const float originX = picture.origin.x(), originY = picture.origin.y(), originZ = picture.origin.z();

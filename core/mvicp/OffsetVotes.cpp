@@ -1,5 +1,7 @@
 #include "core/mvicp/OffsetVotes.h"
 
+#include "core/base/TargetClones.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -14,7 +16,7 @@ struct Columns {
     const float* of[10];
 };
 
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void addSupport(const Columns& votes, int begin, int end, const float* own, float squaredRadius, float* sums) {
     Floats sum;
     std::memcpy(&sum, sums, sizeof sum);

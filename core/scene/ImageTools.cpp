@@ -1,5 +1,7 @@
 #include "core/scene/ImageTools.h"
 
+#include "core/base/TargetClones.h"
+
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -41,7 +43,7 @@ Pixels<T> desaturated(const Pixels<T>& image, DesaturateType type) {
 }
 
 /// sums[x] = centre[x] · weights[0] + Σ (above[i][x] + below[i][x]) · weights[i], for 1 ≤ i ≤ reach.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void mixRows(const float* const* above, const float* const* below, const float* weights, int reach, int count, float* __restrict sums) {
     const float* centre = above[0];
     for (int x = 0; x < count; ++x) sums[x] = centre[x] * weights[0];

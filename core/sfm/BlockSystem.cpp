@@ -1,6 +1,7 @@
 #include "core/sfm/BlockSystem.h"
 
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 #include "core/sfm/ConjugateGradient.h"
 
 #include <algorithm>
@@ -40,9 +41,9 @@ template <int size>
     }
 }
 
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void subtractProducts6(const double* Y, const Neighbour* neighbours, size_t count) { subtractProducts<6>(Y, neighbours, count); }
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void subtractProducts9(const double* Y, const Neighbour* neighbours, size_t count) { subtractProducts<9>(Y, neighbours, count); }
 
 template <int size>
@@ -56,9 +57,9 @@ template <int size>
     std::copy_n(sums, size, out);
 }
 
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void multiplyRow6(const double* blocks, const int* neighbours, size_t count, const double* x, double* out) { multiplyRow<6>(blocks, neighbours, count, x, out); }
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void multiplyRow9(const double* blocks, const int* neighbours, size_t count, const double* x, double* out) { multiplyRow<9>(blocks, neighbours, count, x, out); }
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 #include "core/sfm/NearestNeighbor.h"
 
 #include <bit>
@@ -123,7 +124,7 @@ void CascadeHashing::pairwise_match(int view_1, int view_2, MatchingResult* resu
 }
 
 template <class T>
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 std::vector<int> CascadeHashing::match_direction(const MatchingOptions& matching, const std::vector<T>& descriptors, const ViewHashes& hashes,
                                                  const std::vector<T>& other_descriptors, const ViewHashes& other_hashes) const {
     const size_t length = size_t(matching.descriptor_length), most = options_.max_num_candidates;

@@ -1,9 +1,11 @@
 #include "core/sfm/Extrema.h"
 
+#include "core/base/TargetClones.h"
+
 namespace sfm {
 namespace {
 /// The highest and lowest of eight rows at each column.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void spanRows(const float* const (&rows)[8], int width, float* __restrict most, float* __restrict least) {
     const float *a = rows[0], *b = rows[1], *c = rows[2], *d = rows[3], *e = rows[4], *f = rows[5], *g = rows[6], *h = rows[7];
     auto high = [](float a, float b) { return a > b ? a : b; };
@@ -15,7 +17,7 @@ void spanRows(const float* const (&rows)[8], int width, float* __restrict most, 
 }
 
 /// Marks what stands out from those and from its own row: 1 above, 2 below.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void markRow(const float* row, const float* most, const float* least, int width, int* __restrict marks) {
     auto high = [](float a, float b) { return a > b ? a : b; };
     auto low = [](float a, float b) { return a < b ? a : b; };

@@ -1,6 +1,7 @@
 #include "core/sfm/Fundamental.h"
 
 #include "core/base/Log.h"
+#include "core/base/TargetClones.h"
 #include "core/sfm/MatrixSvd.h"
 #include "core/sfm/Sampling.h"
 
@@ -34,7 +35,7 @@ struct Columns {
 };
 
 /// Marks the correspondences that agree with F and returns how many do.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 long findInliers(const Columns& columns, const double* F, double squaredThreshold, long* __restrict marks) {
     const double *x1 = columns.x1.data(), *y1 = columns.y1.data(), *x2 = columns.x2.data(), *y2 = columns.y2.data();
     const double f0 = F[0], f1 = F[1], f2 = F[2], f3 = F[3], f4 = F[4], f5 = F[5], f6 = F[6], f7 = F[7], f8 = F[8];

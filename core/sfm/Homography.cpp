@@ -1,6 +1,7 @@
 #include "core/sfm/Homography.h"
 
 #include "core/base/Log.h"
+#include "core/base/TargetClones.h"
 #include "core/sfm/MatrixSvd.h"
 #include "core/sfm/Sampling.h"
 
@@ -36,7 +37,7 @@ struct Coordinates {
 };
 
 /// Marks the correspondences whose squared error, the mean of both directions, lies below `limit`. Returns their number.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 int markInliers(const Coordinates& all, const double* H, const double* G, double limit, uint8_t* marks) {
     const double *x1 = all.x1.data(), *y1 = all.y1.data(), *x2 = all.x2.data(), *y2 = all.y2.data();
     const size_t size = all.x1.size();

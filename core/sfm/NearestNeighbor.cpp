@@ -1,5 +1,7 @@
 #include "core/sfm/NearestNeighbor.h"
 
+#include "core/base/TargetClones.h"
+
 #include <immintrin.h>
 
 // The descriptors of the first view are rows, those of the second columns. Tiles of 4 × 64 products are formed in
@@ -94,7 +96,7 @@ struct Keys {
     explicit Keys(int count) : best(size_t(count)), second(size_t(count)) {}
 };
 
-[[gnu::target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v4", "arch=x86-64-v3")]]
 void lookThrough(const Tile& tile, uint32_t firstRow, uint32_t firstColumn, uint32_t* __restrict rowBest, uint32_t* __restrict rowSecond,
                  uint32_t* __restrict columnBest, uint32_t* __restrict columnSecond) {
     for (int r = 0; r < tileRows; ++r, rowBest += tileColumns, rowSecond += tileColumns) {

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 #include "core/sfm/Sampling.h"
 
 #include <Eigen/Geometry>
@@ -33,7 +34,7 @@ struct Coordinates {
 };
 
 /// Marks the points whose image by `P` lies nearer than the root of `limit` to where they were seen. Returns their number.
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 int markInliers(const Coordinates& all, const double* P, double limit, uint8_t* marks) {
     const double *X = all.X.data(), *Y = all.Y.data(), *Z = all.Z.data(), *x = all.x.data(), *y = all.y.data();
     const size_t size = all.X.size();

@@ -1,6 +1,7 @@
 #include "core/sfm/Sift.h"
 
 #include "core/base/Log.h"
+#include "core/base/TargetClones.h"
 #include "core/scene/ImageTools.h"
 #include "core/sfm/Extrema.h"
 
@@ -20,7 +21,7 @@ struct Gradients {
     PixelsF strength, direction;   ///< radians, 0 to 2π; both 0 along the border
 };
 
-[[gnu::target_clones("arch=x86-64-v3", "default")]]
+[[TARGET_CLONES("arch=x86-64-v3")]]
 void gradientRow(const float* above, const float* row, const float* below, int width, float* __restrict strength, float* __restrict direction) {
     constexpr float quarter = turn / 4, half = turn / 2;
     for (int x = 1; x < width - 1; ++x) {

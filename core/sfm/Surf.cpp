@@ -1,6 +1,7 @@
 #include "core/sfm/Surf.h"
 
 #include "core/base/Log.h"
+#include "core/base/TargetClones.h"
 #include "core/scene/ImageTools.h"
 #include "core/sfm/Extrema.h"
 
@@ -34,7 +35,7 @@ struct Band {
 };
 
 /// The determinants of the second derivatives along one row, for the columns `begin` to `end` in steps.
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void respond(const Pixels<int64_t>& sums, int lobe, int y, int begin, int end, int step, float* __restrict response) {
     const int half = lobe / 2;
     const float scale = float(1.0 / (lobe * (2 * lobe - 1)));

@@ -1,14 +1,17 @@
 #include "platform/ar/SceneReconstruction.h"
 
 #include "core/Fusion/MarchingCubes.h"
+#include "core/base/Parallel.h"
 #include "core/geometry/Camera2.h"
 #include "platform/ar/DepthSurface.h"
 
-#include <map>
+#include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace ar {
 namespace {
-constexpr float voxel = 0.05f, truncation = 0.15f, piece = 1.2f;
+constexpr float voxel = 0.05f, truncation = 0.15f;
 constexpr float leastDepth = 0.2f, mostDepth = 4.5f;
 }
 
@@ -44,28 +47,27 @@ void SceneReconstruction::integrate(const Frame& frame) {
     const DepthView view(depth.data.data(), depthCamera(frame, depth.width, depth.height), flipCameraAxes(frame.worldFromCamera), voxel, truncation);
     volume_.allocate(depth, view, leastDepth, mostDepth);
     volume_.integrate(view);
+    markOutdated();
+}
+
+void SceneReconstruction::markOutdated() {
+    outdated_.resize(volume_.regions().size());
+    for (int block : volume_.changedBlocks())
+        for (int n = 0; n < 8; ++n)   // the cubes of those before it end in it
+            if (const int before = volume_.find(volume_.position(block) - Eigen::Vector3i(n & 1, n >> 1 & 1, n >> 2)); before >= 0)
+                outdated_[size_t(volume_.regionOf(before))] = true;
 }
 
 void SceneReconstruction::extract() {
-    const IsoMesh mesh = marching_cubes_tsdf(volume_, {.leastWeight = 2});
-    struct Piece {
-        MeshAnchor anchor;
-        std::map<uint32_t, uint32_t> numbers;
-    };
-    std::map<std::array<int, 3>, Piece> pieces;
-    for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
-        const uint32_t* face = &mesh.indices[i];
-        std::array<int, 3> place;
-        for (int k = 0; k < 3; ++k) place[size_t(k)] = int(std::floor(mesh.vertices[size_t(face[0]) * 3 + size_t(k)] * voxel / piece));
-        Piece& owner = pieces[place];
-        for (int k = 0; k < 3; ++k) {
-            auto [number, fresh] = owner.numbers.emplace(face[k], uint32_t(owner.numbers.size()));
-            if (fresh) for (int axis = 0; axis < 3; ++axis) owner.anchor.vertices.push_back(mesh.vertices[size_t(face[k]) * 3 + size_t(axis)] * voxel);
-            owner.anchor.faces.push_back(number->second);
-        }
-    }
+    pieces_.resize(outdated_.size());
+    parallelFor(outdated_.size(), [&](size_t region) {
+        if (!std::exchange(outdated_[region], false)) return;
+        IsoMesh mesh = marching_cubes_tsdf(volume_, {.leastWeight = 2}, volume_.regions()[region].blocks);
+        for (float& coordinate : mesh.vertices) coordinate *= voxel;
+        pieces_[region] = mesh.indices.empty() ? nullptr : std::make_shared<const MeshAnchor>(MeshAnchor{.vertices = std::move(mesh.vertices), .faces = std::move(mesh.indices)});
+    });
     Anchors anchors;
-    for (auto& [place, piece] : pieces) anchors.push_back(std::make_shared<const MeshAnchor>(std::move(piece.anchor)));
+    std::copy_if(pieces_.begin(), pieces_.end(), std::back_inserter(anchors), [](const auto& piece) { return piece != nullptr; });
     std::lock_guard lock(mutex_);
     anchors_ = std::move(anchors);
 }

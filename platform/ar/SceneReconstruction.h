@@ -20,12 +20,18 @@ public:
     Anchors anchors() const;
     /// The pieces with everything that was taken in.
     Anchors finish();
+    /// What the pieces are cut from; not while frames come in.
+    const hashedfusion::HashedVolume& volume() const { return volume_; }
 
 private:
     void integrate(const Frame& frame);
     void extract();
+    void markOutdated();
 
     hashedfusion::HashedVolume volume_;
+    // By the volume's region, which is also what a piece covers.
+    Anchors pieces_;                  ///< null without surface
+    std::vector<uint8_t> outdated_;   ///< frames may have changed it since it was extracted
     int frames_ = 0;
     mutable std::mutex mutex_;
     Anchors anchors_;

@@ -641,7 +641,7 @@ struct Renderer::State {
             if (ending) return;
             Job job = std::move(jobs.front());
             jobs.erase(jobs.begin());
-            std::lock_guard busy(drawing);   // taken before `mutex` is given up, so that cancel() can rely on it
+            std::unique_lock busy(drawing);   // taken before `mutex` is given up, so that cancel() can rely on it
             lock.unlock();
             Picture picture;
             try {
@@ -652,6 +652,7 @@ struct Renderer::State {
             }
             job.done(std::move(picture));
             job = {};
+            busy.unlock();   // who waits for `drawing` may hold `mutex`
             lock.lock();
         }
     }

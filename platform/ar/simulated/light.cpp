@@ -1,5 +1,6 @@
 // Paint, light and shadow: what a place of the scene looks like.
 #include "core/base/Parallel.h"
+#include "core/base/TargetClones.h"
 #include "platform/ar/simulated/SolidMath.h"
 #include "platform/ar/simulated/rays.h"
 
@@ -54,7 +55,7 @@ void colourAll(const Solid& solid, const Placed& p, const float* width, float* r
     }
 }
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void paintSolid(const Solid& solid, const SimulatedScene::Spots& spots, Placed& placed, float* r, float* g, float* b) {
     SolidNumbers numbers(solid);
     auto placeAll = [&](auto) {

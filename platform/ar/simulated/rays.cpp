@@ -1,6 +1,7 @@
 // How far it is to the scene's solids, from a point and along rays.
 #include "platform/ar/simulated/rays.h"
 
+#include "core/base/TargetClones.h"
 #include "platform/ar/simulated/SolidMath.h"
 
 #include <algorithm>
@@ -62,7 +63,7 @@ void crossBox(const Solid& solid, float margin, const float* origin, const Simul
 // Shortens the rays that meet the listed solids. Those that melt into each other stand side by side
 // and are met together: each ray walks by the distance that is free for certain, within their boxes.
 // `coarse` takes slightly rounded edges as sharp.
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void march(const Solid* solids, const uint16_t* list, int count, const float* origin, bool coarse, SimulatedScene::Rays& rays) {
     Lane enter, leave, t, end, x, y, z, d;
     for (int first = 0, next; first < count; first = next) {
@@ -112,7 +113,7 @@ void march(const Solid* solids, const uint16_t* list, int count, const float* or
 
 }
 
-[[gnu::flatten, gnu::target_clones("arch=x86-64-v3", "default")]]
+[[gnu::flatten, TARGET_CLONES("arch=x86-64-v3")]]
 void distancesOf(const Solid* solids, const uint16_t* list, int count, const Lane& x, const Lane& y, const Lane& z, Lane& d, int* nearest) {
     distances(solids, list, count, x, y, z, d, nearest);
 }

@@ -184,6 +184,35 @@ TEST(OVFusion, WhatTheObjectMaskOnceLetInByMistakeGoesAgain) {
     }
 }
 
+TEST(DepthView, MissesNoBlockOfARegion) {
+    constexpr int edge = hashedfusion::HashedVolume::regionEdge;
+    for (float voxel : {0.01f, 0.05f}) {
+        int seen = 0, leftOut = 0;
+        for (int i = 0; i < 12; ++i) {
+            const CameraParameters camera = BallInRoom::camera(64, 48);
+            const Eigen::Matrix4f pose = BallInRoom::pose(i, 12);
+            PixelsF depth = BallInRoom::depth(camera, pose);
+            for (int y = 0; y < depth.height; ++y) std::fill_n(&depth.at(i * 4, y), 12, 0.f);   // nothing measured
+            const DepthView view(depth.data.data(), camera, pose, voxel, 4 * voxel);
+            const int reach = int(2.5f / (voxel * blockEdge * edge));
+            for (int z = -reach; z < reach; ++z)
+                for (int y = -reach; y < reach; ++y)
+                    for (int x = -reach; x < reach; ++x) {
+                        const Eigen::Vector3i first = edge * Eigen::Vector3i(x, y, z);
+                        if (view.reaches(first, edge)) {
+                            ++seen;
+                            continue;
+                        }
+                        ++leftOut;
+                        for (int n = 0; n < edge * edge * edge; ++n)
+                            ASSERT_EQ(view.look(first + Eigen::Vector3i(n % edge, n / edge % edge, n / edge / edge)), DepthView::Hidden);
+                    }
+        }
+        EXPECT_GT(leftOut, 0) << voxel;
+        EXPECT_GT(seen, 0) << voxel;
+    }
+}
+
 TEST(HashedVolume, KeepsBlocksThatShareABucket) {
     hashedfusion::HashedVolume volume(0.01f, 0.06f);
     std::vector<Eigen::Vector3i> blocks;

@@ -1,8 +1,11 @@
 #include "platform/ar/Session.h"
 
+#include "core/Fusion/MarchingCubes.h"
 #include "core/base/OutputFile.h"
 #include "platform/ar/OrientationDetector.h"
+#include "platform/ar/SceneReconstruction.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <set>
 
@@ -49,6 +52,32 @@ TEST(MeshAnchors, ShareTheVerticesOfTheirBorders) {
     size_t doubled = 0;
     for (const auto& [place, count] : near) doubled += count > 1;
     EXPECT_LT(doubled, owners.size() / 100);
+}
+
+TEST(MeshAnchors, AreTheSurfaceOfTheWholeVolume) {
+    ar::Session session(ar::simulatedSource({.scene = ar::SimulatedScene::named("room", ar::SimulatedScene::Light::Plain), .seconds = 4, .sensor = {.width = 480, .height = 360}}), 2);
+    session.run({}, {});
+    ar::SceneReconstruction reconstruction;
+    using Triangle = std::array<float, 9>;
+    auto triangles = [](const std::vector<float>& vertices, const std::vector<uint32_t>& faces, float scale, std::vector<Triangle>& all) {
+        for (size_t i = 0; i < faces.size(); i += 3) {
+            Triangle& triangle = all.emplace_back();
+            for (size_t k = 0; k < 9; ++k) triangle[k] = vertices[size_t(faces[i + k / 3]) * 3 + k % 3] * scale;
+        }
+    };
+    int count = 0;
+    while (const ar::FramePtr frame = session.next()) {
+        reconstruction.add(frame, true);
+        if (++count % 13) continue;   // frames of several rounds, and none
+        const auto anchors = reconstruction.finish();
+        std::vector<Triangle> pieces, whole;
+        for (const auto& anchor : anchors) triangles(anchor->vertices, anchor->faces, 1, pieces);
+        const IsoMesh mesh = marching_cubes_tsdf(reconstruction.volume(), {.leastWeight = 2});
+        triangles(mesh.vertices, mesh.indices, reconstruction.volume().voxelScale, whole);
+        std::sort(pieces.begin(), pieces.end()), std::sort(whole.begin(), whole.end());
+        ASSERT_GT(whole.size(), 1000u);
+        ASSERT_TRUE(pieces == whole) << "after " << count << " frames";
+    }
 }
 
 TEST(OrientationDetector, ReportsSupportedOrientations) {
