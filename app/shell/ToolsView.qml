@@ -6,7 +6,7 @@ import Orvalis
 Item {
     id: page
     required property ToolsViewController screen
-    implicitHeight: Math.min(list.height + 8, 585)   // what is cut there shows that more follows
+    implicitHeight: Math.min(list.height + 10, 585)   // what is cut there shows that more follows
 
     Flickable {
         anchors.fill: parent

@@ -139,15 +139,24 @@ static std::array<float, 6> reachBeyond(const OrientedBoundingBox& box, const Si
     return reach;
 }
 
+static constexpr float voxel = 0.05f;   // metres
+
+static SimpleMesh inCapturedPlace(const EditedModel& model) {
+    SimpleMesh captured = *model.mesh;
+    captured.applyTransform(model.editedFromCaptured.inverse());
+    return captured;
+}
+
 std::shared_ptr<OrientedBoundingBox> EditedModel::boxAround(const ScanInfo& record) const {
-    constexpr float voxel = 0.05f, gap = 0.02f;   // metres
+    constexpr float gap = 0.02f;   // metres
     const auto& stored = boxOfEdited(record);
     if (!stored || !cut || !mesh->numFaces() || !hasVolume(stored->points)) return stored;
-    SimpleMesh captured = *mesh;
-    captured.applyTransform(editedFromCaptured.inverse());
-    const auto left = reachBeyond(*stored, captured.mesh, voxel);
-    if (*std::min_element(left.begin(), left.end()) > -gap) return stored;
+    const auto left = reachBeyond(*stored, inCapturedPlace(*this).mesh, voxel);
+    return *std::min_element(left.begin(), left.end()) > -gap ? stored : leastBox();
+}
 
+std::shared_ptr<OrientedBoundingBox> EditedModel::leastBox() const {
+    const SimpleMesh captured = inCapturedPlace(*this);
     std::array<Vector3f, 8> corners;
     OBBPoints found;
     captured.getMinOBB(found, 0.2f, voxel);

@@ -36,6 +36,8 @@ struct EditedModel {
 
     /// The box around the model, in the captured coordinates: the record's while the model fills it, else the least one.
     std::shared_ptr<OrientedBoundingBox> boxAround(const ScanInfo& record) const;
+    /// The least upright box around the model, in the captured coordinates.
+    std::shared_ptr<OrientedBoundingBox> leastBox() const;
     /// The box in which the model is cropped at first, with a little room.
     OrientedBoundingBox cropBox(const Scan& scan) const;
 

@@ -1,5 +1,6 @@
 #include "app/storage/FloorLevel.h"
 
+#include "app/storage/EditedModel.h"
 #include "core/geometry/FloorPlane.h"
 #include "core/geometry/MinimumBox.h"
 #include "core/geometry/SimpleObjMesh.h"
@@ -74,6 +75,8 @@ Result<bool> levelScan(Scan& scan, const ScanMove& level) {
     std::array<Vector3f, 8> corners;
     std::copy_n(found.corners, 8, corners.begin());
     scan.scanInfo->userOBB = std::make_shared<OrientedBoundingBox>(corners);
+    if (auto& left = scan.scanInfo->editBox)   // around what a crop left
+        if (const auto model = EditedModel::open(scan)) left = model->leastBox();
     if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();
     return true;
 }

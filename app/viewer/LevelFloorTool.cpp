@@ -38,7 +38,13 @@ void LevelFloorTool::start(OVSCNView& view) {
     toolbar_->show();
     view.touchBegan();
     view.scene->root->addChild(grid_);
-    view3d::animate(0.5, [this] { place(); });
+    view3d::animate(0.5, [this] { place(); lift(-floor_.middleOf(textured_).y()); });
+}
+
+void LevelFloorTool::lift(float height) {
+    view3d::Node& camera = *sceneView_->pointOfView;
+    camera.setPosition(camera.position() + Vector3f(0, height, 0));
+    if (auto* controller = sceneView_->cameraController()) controller->setFocalPoint(controller->focalPoint() + Vector3f(0, height, 0));
 }
 
 void LevelFloorTool::place() { modelNode_->setTransform(textured_ ? level().model : level().captured); }
@@ -137,6 +143,7 @@ void LevelFloorTool::cancel() {
     arrive();
     modelNode_->removeAllActions();
     modelNode_->setTransform(placeBefore_);
+    lift(floor_.middleOf(textured_).y());
     close();
 }
 

@@ -52,6 +52,8 @@ Q_SIGNALS:
 private:
     void turnOnScreen(float clockwise);
     void place();
+    /// The camera goes along with the floor, so that the scan stays in view.
+    void lift(float height);
     void flyTo(const Eigen::Matrix4f& pose);
     void arrive();
 

@@ -39,6 +39,25 @@ TEST(FloorLevel, ATippedRoomStandsOnItsFloorAgain) {
     EXPECT_FALSE(*moved);
 }
 
+TEST(FloorLevel, TheBoxOfACroppedModelStandsUprightToo) {
+    TemporaryFolder folder;
+    painted_room::saveMesh(folder.path(), painted_room::mesh(0.1f));
+    std::filesystem::copy_file(folder.path() / "export.obj", folder.path() / "textured_output.obj");
+    ASSERT_TRUE(writeFile(folder.path() / "textured_output.jpg", "picture"));
+    auto scan = Scan::init(folder.path());
+    ASSERT_TRUE(scan && scan->prepareRecord());
+    scan->scanInfo->userOBB = EditedModel::open(*scan)->leastBox();
+    ASSERT_TRUE(scan->saveScanInfo());
+    ASSERT_TRUE(scan->applyTransform(Eigen::Affine3f(Eigen::AngleAxisf(0.12f, Vector3f::UnitX())).matrix()));
+    ASSERT_TRUE(EditedModel::open(*scan)->cropped([](SimpleMesh& mesh) { mesh.deleteVertsBelowAxisPlane(0, 0, true); }).save(*scan));
+    ASSERT_TRUE(scan->scanInfo->editBox);
+
+    ASSERT_TRUE(levelScan(*scan, FloorLevel::find(*scan)->move()));
+    const auto [up, height] = scan->scanInfo->editBox->heightAxis();
+    EXPECT_LT(up.cross(Vector3f::UnitY()).norm(), 1e-4f);
+    EXPECT_NEAR(height, 2.5f, 0.05f);
+}
+
 /// An editor turned and lifted the textured model: both it and what was captured stand level afterwards, however tipped.
 TEST(FloorLevel, AnEditedModelIsLevelledToo) {
     TemporaryFolder folder;

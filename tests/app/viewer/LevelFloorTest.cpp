@@ -18,10 +18,12 @@ protected:
         ASSERT_TRUE(scan->applyTransform(tipped.matrix()));
         Shell::get().replace(viewer = new MeshViewController(scan));
         settle();
+        camera = viewer->sceneView.pointOfView->worldTransform();
         click("more");
         click("tool-Level Floor");
         ASSERT_TRUE(tool());
     }
+    Eigen::Matrix4f camera;   ///< before
     LevelFloorTool* tool() const { return qobject_cast<LevelFloorTool*>(viewer->tool()); }
     /// How far the saved floor leans, in degrees.
     double lean() const { return FloorLevel::find(*Scan::init(scan->url))->turn.angularDistance(Eigen::Quaternionf::Identity()) * 180 / M_PI; }
@@ -62,7 +64,8 @@ TEST_F(LevelFloorTest, SavesTheScanAsItStandsOnTheGrid) {
 
 TEST_F(LevelFloorTest, EscapeLeavesEveryFileAsItWas) {
     const std::string record = *readFile(scan->url / "info.json"), mesh = *readFile(scan->url / "export.obj");
-    const Eigen::Matrix4f camera = viewer->sceneView.pointOfView->worldTransform();
+    const float lifted = viewer->sceneView.pointOfView->worldPosition().y() - camera(1, 3);
+    EXPECT_NEAR(lifted, 0.4f, 0.05f) << "the camera goes with the sunken floor, so that the scan stays in view";
     click("segment-Side");
     drag({800, 400}, {800, 500});
     press(Qt::Key_Escape);
