@@ -8,6 +8,8 @@
 namespace kinectfusion {
 
 namespace {
+constexpr int regionEdge = 4;   // blocks
+
 Eigen::Vector3i blocksFor(const Eigen::Vector3i& voxels) {
     return (voxels + Eigen::Vector3i::Constant(blockEdge - 1)) / blockEdge;
 }
@@ -15,38 +17,47 @@ Eigen::Vector3i blocksFor(const Eigen::Vector3i& voxels) {
 
 VolumeData::VolumeData(const GlobalConfiguration& configuration)
     : VoxelVolume(blocksFor(configuration.volume_size).prod(), configuration.voxel_scale, configuration.truncation_distance),
-      volume_size(configuration.volume_size), blocks(blocksFor(volume_size)), first_block(configuration.first_block), numbers_(blocks.prod()),
-      sights_(numbers_.num_elems) {}
+      volume_size(configuration.volume_size), blocks(blocksFor(volume_size)), first_block(configuration.first_block), numbers_(blocks.prod()) {
+    for (int z = 0; z < blocks.z(); z += regionEdge)
+        for (int y = 0; y < blocks.y(); y += regionEdge)
+            for (int x = 0; x < blocks.x(); x += regionEdge)
+                regions_.push_back({{x, y, z}, (Eigen::Array3i(x, y, z) + regionEdge).min(blocks.array())});
+}
 
 int VolumeData::find(const Eigen::Vector3i& inGrid) const {
     const Eigen::Vector3i block = inGrid - first_block;
     if ((block.array() < 0).any() || (block.array() >= blocks.array()).any()) return -1;
-    return numbers_[size_t(block.x() + blocks.x() * (block.y() + blocks.y() * block.z()))] - 1;
+    return numbers_[size_t(placeOf(block))] - 1;
 }
 
 void VolumeData::integrate(const DepthView& view, int firstRow, int lastRow) {
-    auto place = [&](size_t i) {
-        const int x = int(i) % blocks.x(), rest = int(i) / blocks.x();
-        return Eigen::Vector3i(x, rest % blocks.y(), rest / blocks.y());
-    };
-    parallelFor(numbers_.num_elems, [&](size_t i) {
-        const Eigen::Vector3i block = place(i);
-        const bool open = block.y() * blockEdge < lastRow && (block.y() + 1) * blockEdge > firstRow;
-        sights_[i] = open ? view.look(first_block + block) : DepthView::Hidden;
-    }, 4096);
+    parallelFor(regions_.size(), [&](size_t r) {
+        Region& region = regions_[r];
+        region.seen.clear();
+        if (!DepthView::changes(view.look(first_block + region.from, regionEdge), region.used)) return;
+        for (int z = region.from.z(); z < region.to.z(); ++z)
+            for (int y = region.from.y(); y < region.to.y(); ++y)
+                for (int x = region.from.x(); x < region.to.x() && y * blockEdge < lastRow && (y + 1) * blockEdge > firstRow; ++x) {
+                    const int place = placeOf({x, y, z}), number = numbers_[size_t(place)] - 1;
+                    if (DepthView::changes(view.look(first_block + Eigen::Vector3i(x, y, z)), number >= 0 && hasInside(number))) region.seen.push_back(place);
+                }
+    }, 8);
     seen_.clear();
-    for (size_t i = 0; i < numbers_.num_elems; ++i) {
-        if (!numbers_[i] && sights_[i] == DepthView::Surface) numbers_[i] = create(first_block + place(i)) + 1;
-        if (numbers_[i] && DepthView::changes(DepthView::Sight(sights_[i]), hasInside(numbers_[i] - 1))) seen_.push_back(int(i));
-    }
+    for (Region& region : regions_)
+        for (int place : region.seen) {
+            int& number = numbers_[size_t(place)];
+            if (!number) number = create(first_block + Eigen::Vector3i(place % blocks.x(), place / blocks.x() % blocks.y(), place / (blocks.x() * blocks.y()))) + 1;
+            region.used = true;
+            seen_.push_back(number - 1);
+        }
     parallelFor(seen_.size(), [&](size_t i) {
-        const Eigen::Vector3i block = place(size_t(seen_[i])), corner = block * blockEdge;
+        const int number = seen_[i];
+        const Eigen::Vector3i corner = (position(number) - first_block) * blockEdge;
         DepthView::Part part;
         part.from.y() = std::max(firstRow - corner.y(), 0);
         part.to = part.to.cwiseMin(volume_size - corner);
         part.to.y() = std::min(part.to.y(), lastRow - corner.y());
-        const int number = numbers_[size_t(seen_[i])] - 1;
-        const bool inside = view.fuse(voxels(number), first_block + block, part);
+        const bool inside = view.fuse(voxels(number), position(number), part);
         // The other rows keep what they have.
         setInside(number, inside || (hasInside(number) && part.to.y() - part.from.y() < blockEdge));
     }, 32);

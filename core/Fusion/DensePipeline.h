@@ -30,9 +30,18 @@ public:
     const Eigen::Vector3i first_block;
 
 private:
+    /// Blocks that are looked at together.
+    struct Region {
+        Eigen::Vector3i from, to;        ///< places
+        bool used = false;               ///< has blocks
+        std::vector<int> seen = {};      ///< places that the frame at hand shows or changes
+    };
+
+    int placeOf(const Eigen::Vector3i& at) const { return at.x() + blocks.x() * (at.y() + blocks.y() * at.z()); }
+
     GpuMat<int> numbers_;               ///< by place, x fastest: the block's number + 1
-    std::vector<uint8_t> sights_;       ///< by place, of the frame at hand
-    std::vector<int> seen_;             ///< places to fuse
+    std::vector<Region> regions_;
+    std::vector<int> seen_;             ///< blocks to fuse
 };
 
 /// The dense engine. It knows no tracking: every frame comes with its pose (camera in image axes to volume).

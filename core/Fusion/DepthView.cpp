@@ -142,19 +142,25 @@ std::optional<DepthView::Window> DepthView::windowOf(const Eigen::Vector3f& cent
     return window;
 }
 
-bool DepthView::reaches(const Eigen::Vector3i& firstBlock, int edge) const {
+DepthView::Sight DepthView::look(const Eigen::Vector3i& firstBlock, int edge) const {
     const float half = float(edge * blockEdge - 1) / 2 * voxelScale_, radius = half * 1.7331f;   // a hair more than its blocks together
     const Eigen::Vector3f p = centreOf(firstBlock, half);
     const auto window = windowOf(p, radius, float(blockEdge) * voxelScale_);   // the windows of its blocks lie within this one
-    if (!window) return false;
+    if (!window) return Hidden;
     const std::vector<Range>& ranges = ranges_[window->level];
     const int columns = ((camera_.image_width - 1) >> window->level) + 1;
+    Sight most = Hidden;
     for (int y = window->top >> window->level; y <= window->bottom >> window->level; ++y)
-        for (int x = window->left >> window->level; x <= window->right >> window->level; ++x)
-            if (isOpen(ranges[size_t(y) * size_t(columns) + size_t(x)], p.z() - radius)) return true;
-    return false;
+        for (int x = window->left >> window->level; x <= window->right >> window->level; ++x) {
+            const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
+            if (!isOpen(range, p.z() - radius)) continue;
+            if (p.z() + radius > range.nearest - ahead()) return Surface;
+            most = Free;
+        }
+    return most;
 }
 
+[[gnu::flatten]]
 DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
     const float half = float(blockEdge - 1) / 2 * voxelScale_, radius = half * 1.7321f;
     const Eigen::Vector3f p = centreOf(block, half);
@@ -162,7 +168,7 @@ DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
     if (!window) return Hidden;
     const auto [left, top, right, bottom, coarse] = *window;
     size_t level = coarse;
-    const float front = p.z() + radius, back = p.z() - radius, ahead = std::min(truncation_, 3 * voxelScale_);
+    const float front = p.z() + radius, back = p.z() - radius;
     // A coarse answer first. Where it spans the gap between two things, the pixels tell them apart.
     for (;; level = 0) {
         const std::vector<Range>& ranges = ranges_[level];
@@ -173,7 +179,7 @@ DepthView::Sight DepthView::look(const Eigen::Vector3i& block) const {
                 const Range& range = ranges[size_t(y) * size_t(columns) + size_t(x)];
                 if (!isOpen(range, back)) continue;
                 free = true;
-                surface |= front > range.nearest - ahead;
+                surface |= front > range.nearest - ahead();
             }
         if (!surface || level == 0) return surface ? Surface : free ? Free : Hidden;
     }

@@ -37,8 +37,8 @@ public:
         Surface,  ///< a measured surface is in it or close to it
     };
     Sight look(const Eigen::Vector3i& block) const;
-    /// Whether it may see any block of a cube of `edge` blocks a side. If not, all of them are `Hidden`.
-    bool reaches(const Eigen::Vector3i& firstBlock, int edge) const;
+    /// The most that any block of a cube of `edge` blocks a side may answer: a quick look at many.
+    Sight look(const Eigen::Vector3i& firstBlock, int edge) const;
     /// Whether fusing can change a block: free space only takes away what lies behind a surface.
     static bool changes(Sight sight, bool hasInside) { return sight == Surface || (sight == Free && hasInside); }
 
@@ -78,6 +78,8 @@ private:
     std::optional<Window> windowOf(const Eigen::Vector3f& centre, float radius, float margin = 0) const;
     /// Whether something that begins at that depth is in front of all that was measured in a square, or not far behind it.
     bool isOpen(const Range& range, float depth) const { return depth <= range.farthest + behind(range.farthest); }
+    /// So far in front of a surface blocks belong to it.
+    float ahead() const { return std::min(truncation_, 3 * voxelScale_); }
     void measurePlanes(const float* depth);
     void measureRanges(const float* depth);
     /// How far behind a surface at that depth a voxel learns from it. Thin things keep their back, since what lies deeper says

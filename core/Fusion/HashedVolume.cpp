@@ -145,7 +145,7 @@ void HashedVolume::changeSeen(const DepthView& view, Change&& change) {
     reached_.resize(regions_.size());
     seen_.resize(size_t(numBlocks()));
     parallelFor(regions_.size(), [&](size_t r) {
-        reached_[r] = view.reaches(regions_[r].firstBlock, regionEdge);
+        reached_[r] = view.look(regions_[r].firstBlock, regionEdge) != DepthView::Hidden;
         if (!reached_[r]) return;
         for (int block : regions_[r].blocks) seen_[size_t(block)] = view.changes(view.look(position(block)), hasInside(block));
     }, 64);

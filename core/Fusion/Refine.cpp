@@ -55,7 +55,8 @@ SaveAnchorReturnInfo refine(const std::string& framesFolder, const std::string& 
     SimpleObjMesh mesh = fuseChunks(frames, outline, args, job.part(0.05f, 0.85f));
     way.finish.images = uint64_t(std::count_if(frames.begin(), frames.end(), [](auto& frame) { return !frame.imagePath.empty(); }));
     const auto fused = now();
-    if (!mesh.numFaces() || !finishRefinedMesh(mesh, args, way.finish, job.part(0.85f, 0.97f))) return failed("The scan could not be refined");
+    if (!mesh.numFaces() || !finishRefinedMesh(mesh, args, way.finish, job.part(0.85f, 0.97f)))
+        return failed(job.cancelled() ? Failure::cancelled().reason : "The scan could not be refined");
     const auto finished = now();
     if (!job.report(0.97f)) return failed(Failure::cancelled().reason);
     const std::string head = "# OBJ Exported by " + std::string(productAddress) + " \n";

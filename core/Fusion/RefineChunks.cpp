@@ -12,6 +12,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <utility>
 
 using Eigen::Vector3f, Eigen::Vector3i;
 using Box = Eigen::AlignedBox3f;
@@ -68,20 +69,26 @@ std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin
                                        args.voxel_size_mm / 1000, args.truncation_dist_mm / 1000);
 }
 
-/// Puts meshes one behind the other. Each goes as soon as it is copied.
+/// Puts meshes one behind the other. What is copied goes at once, the places before the faces need room.
 SimpleObjMesh joined(std::vector<SimpleObjMesh> parts) {
-    size_t floats = 0, corners = 0;
-    for (const SimpleObjMesh& part : parts) floats += part.positions.size(), corners += part.indices.size();
     SimpleObjMesh mesh;
-    parallelResize(mesh.positions, floats);
-    parallelResize(mesh.indices, corners);
-    floats = corners = 0;
-    for (SimpleObjMesh& part : parts) {
-        std::copy(part.positions.begin(), part.positions.end(), mesh.positions.begin() + long(floats));
-        parallelFor(part.indices.size(), [&](size_t i) { mesh.indices[corners + i] = uint32_t(floats / 3) + part.indices[i]; }, 1 << 16);
-        floats += part.positions.size(), corners += part.indices.size();
-        part = {};
+    std::vector<size_t> firstFloat, firstCorner;
+    size_t floats = 0, corners = 0;
+    for (const SimpleObjMesh& part : parts) {
+        firstFloat.push_back(std::exchange(floats, floats + part.positions.size()));
+        firstCorner.push_back(std::exchange(corners, corners + part.indices.size()));
     }
+    parallelResize(mesh.positions, floats);
+    parallelFor(parts.size(), [&](size_t i) {
+        std::copy(parts[i].positions.begin(), parts[i].positions.end(), mesh.positions.begin() + long(firstFloat[i]));
+        parts[i].positions = std::vector<float>();
+    });
+    parallelResize(mesh.indices, corners);
+    parallelFor(parts.size(), [&](size_t i) {
+        std::transform(parts[i].indices.begin(), parts[i].indices.end(), mesh.indices.begin() + long(firstCorner[i]),
+                       [&](uint32_t vertex) { return uint32_t(firstFloat[i] / 3) + vertex; });
+        parts[i].indices = std::vector<uint32_t>();
+    });
     return mesh;
 }
 
@@ -148,15 +155,21 @@ private:
         for (size_t f = 0; f < frames_.size(); ++f)
             if (std::any_of(chunks_.begin() + long(firstChunk), chunks_.begin() + long(lastChunk), [&](auto& chunk) { return sees(outline_.views[f], chunk); }))
                 used.push_back(f);
-        std::vector<std::unique_ptr<DepthView>> views(readAhead);
-        for (size_t first = 0; first < used.size(); first += readAhead) {
-            if (!job.report(float(first) / float(used.size()))) break;
-            const size_t count = std::min(readAhead, used.size() - first);
-            parallelFor(count, [&](size_t k) { views[k] = viewOf(frames_[used[first + k]], origin_, outline_.maxDepth, args_); });
-            parallelFor(volumes.size(), [&](size_t v) {
-                for (size_t k = 0; k < count; ++k)
-                    if (views[k] && sees(outline_.views[used[first + k]], chunks_[firstChunk + v])) volumes[v]->integrate(*views[k], 0, chunkEdge + 1);
+        // The next frames are read while the last ones are fused.
+        std::vector<std::unique_ptr<DepthView>> views, next;
+        for (size_t first = 0; first < used.size() + readAhead; first += readAhead) {
+            if (!job.report(float(first) / float(used.size() + readAhead))) break;
+            next.resize(std::min(readAhead, used.size() - std::min(used.size(), first)));
+            parallelFor(next.size() + volumes.size(), [&](size_t i) {
+                if (i < next.size()) {
+                    next[i] = viewOf(frames_[used[first + i]], origin_, outline_.maxDepth, args_);
+                    return;
+                }
+                const size_t v = i - next.size();
+                for (size_t k = 0; k < views.size(); ++k)
+                    if (views[k] && sees(outline_.views[used[first - readAhead + k]], chunks_[firstChunk + v])) volumes[v]->integrate(*views[k], 0, chunkEdge + 1);
             });
+            views = std::exchange(next, {});
         }
         return volumes;
     }
@@ -212,6 +225,6 @@ SimpleObjMesh fuseChunks(const std::vector<FrameData>& frames, const Outline& ou
         return {};
     }
     SimpleObjMesh mesh = ChunkedFusion(frames, outline, args).run(job);
-    if (!mesh.numFaces()) job.fail("No surface came out of the scan's depth images");
+    if (!mesh.numFaces() && !job.cancelled()) job.fail("No surface came out of the scan's depth images");
     return mesh;
 }

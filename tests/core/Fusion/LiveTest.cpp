@@ -199,13 +199,10 @@ TEST(DepthView, MissesNoBlockOfARegion) {
                 for (int y = -reach; y < reach; ++y)
                     for (int x = -reach; x < reach; ++x) {
                         const Eigen::Vector3i first = edge * Eigen::Vector3i(x, y, z);
-                        if (view.reaches(first, edge)) {
-                            ++seen;
-                            continue;
-                        }
-                        ++leftOut;
+                        const DepthView::Sight most = view.look(first, edge);   // from Hidden over Free to Surface
+                        ++(most == DepthView::Surface ? seen : leftOut);
                         for (int n = 0; n < edge * edge * edge; ++n)
-                            ASSERT_EQ(view.look(first + Eigen::Vector3i(n % edge, n / edge % edge, n / edge / edge)), DepthView::Hidden);
+                            ASSERT_LE(view.look(first + Eigen::Vector3i(n % edge, n / edge % edge, n / edge / edge)), most);
                     }
         }
         EXPECT_GT(leftOut, 0) << voxel;
