@@ -4,8 +4,6 @@
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
 #include "core/scene/Scene.h"
-#include "core/sfm/Matching.h"
-#include "core/sfm/Prebundle.h"
 #include "core/sfm/Reconstruction.h"
 
 #include <Eigen/Geometry>
@@ -30,14 +28,20 @@ double positionError(const std::string& scan, const SampleScan& sample, bool new
 }
 
 void run() {
-    std::puts("Photographs of 1920 x 1440, recorded with a drift of 2 cm and 1 degree; median error of the camera positions\n"
-              "scene      photographs  placed   detection   matching   reconstruction   memory    recorded   found");
-    for (const auto& [scene, photographs] : {std::pair{"table", 110}, {"room", 170}, {"corridor", 110}}) {
+    std::puts("Photographs of 1920 x 1440, recorded with a drift; median error of the camera positions\n"
+              "scene         drift   photographs  placed   pairs compared   matching   reconstruction   memory    recorded   found");
+    struct Walk {
+        const char* scene;
+        int photographs;
+        float drift, angle;   // metres, degrees
+    };
+    constexpr Walk walks[] = {{"table", 110, 0.02f, 1}, {"room", 170, 0.02f, 1}, {"room", 170, 0.3f, 4}, {"corridor", 110, 0.02f, 1}};
+    for (const auto& [scene, photographs, drift, angle] : walks) {
         SampleScan sample;
         sample.scene = scene;
         sample.frames = photographs * sample.photographEvery;
         sample.sensor.depthNoise = sample.sensor.imageNoise = 1;
-        sample.drift = 0.02f, sample.driftAngle = 1;
+        sample.drift = drift, sample.driftAngle = angle;
         const TemporaryFolder folder;
         const std::string scan = folder.path(), place = folder.path() / "zol";
         if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));
@@ -46,25 +50,14 @@ void run() {
         peakMemory();
         sfm::ReconstructionSettings settings;
         settings.scene_path = place, settings.frames_path = scan, settings.sensor_offset = true;
-        sfm::ViewportList viewports;
-        sfm::PairwiseMatching pairs;
-        const auto views = zol::Scene::load(place);
-        sfm::FeatureComputation::Options detecting;
-        detecting.max_image_pixels = settings.max_image_pixels;
-        detecting.feature_options.feature_types = sfm::FeatureSet::FEATURE_ALL;
-        const double detection = seconds([&] { sfm::compute_features(detecting, *views, viewports); });
-        const double matching = seconds([&] {
-            sfm::Matching::Options options;
-            options.use_lowres_matching = settings.lowres_matching;
-            sfm::Matching matcher(options, sfm::Matching::MATCHER_EXHAUSTIVE);
-            matcher.init(&viewports);
-            matcher.compute_matching(&pairs);
-        });
-        sfm::save_prebundle_to_file(viewports, pairs, place + "/" + settings.prebundle_file);
-        Result<sfm::Report> report = Failure{};
+        settings.skip_sfm = true;
+        Result<sfm::Report> matched = Failure{}, report = Failure{};
+        const double matching = seconds([&] { matched = sfm::sfm_reconstruct(settings); });
+        settings.skip_sfm = false;
         const double reconstruction = seconds([&] { report = sfm::sfm_reconstruct(settings); });
         const size_t memory = peakMemory();
-        std::printf("%-10s %11d %7zu %9.1f s %8.1f s %14.1f s %5zu MB ", scene, photographs, report ? report->placed : 0, detection, matching, reconstruction, memory >> 20);
+        std::printf("%-10s %5.0f cm %13d %7zu %16zu %8.1f s %14.1f s %5zu MB ", scene, double(drift) * 100, photographs,
+                    report ? report->placed : 0, matched ? matched->compared : 0, matching, reconstruction, memory >> 20);
         if (report) std::printf("%8.2f mm %4.2f mm\n", positionError(scan, sample, false), positionError(scan, sample, true));
         else std::printf("  %s\n", report.reason().c_str());
         std::fflush(stdout);
@@ -73,4 +66,4 @@ void run() {
 }
 
 extern const Benchmark photoPoses;
-const Benchmark photoPoses{"sfm", "poses from the photographs alone: detection, matching, reconstruction", run};
+const Benchmark photoPoses{"sfm", "poses from the photographs alone: matching, reconstruction", run};

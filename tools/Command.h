@@ -65,8 +65,9 @@ const std::vector<Option>& commonOptions();
 /// Whether --json was given: print one JSON document for programs instead of text for people.
 bool wantsJson();
 
-/// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels.
-Job terminalJob(const std::string& title);
+/// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels. `steady` progress also tells how long
+/// the rest takes.
+Job terminalJob(const std::string& title, bool steady = false);
 
 /// Options of the window, which opens when no command is given.
 const std::vector<Option>& windowOptions();

@@ -7,6 +7,8 @@
 #include "platform/preferences/Folders.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -131,16 +133,19 @@ int Arguments::integer(const std::string& option, int otherwise, int least, int 
 
 bool wantsJson() { return json; }
 
-Job terminalJob(const std::string& title) {
+Job terminalJob(const std::string& title, bool steady) {
     std::signal(SIGINT, [](int) {
         if (interrupted) _exit(130);  // the second Ctrl-C doesn't wait
         interrupted = 1;
     });
     bool shows = isatty(STDERR_FILENO) && !json;
-    return Job([title, shows, percent = -1](float fraction) mutable {
+    return Job([title, shows, steady, percent = -1, start = std::chrono::steady_clock::now()](float fraction) mutable {
         if (!shows || int(fraction * 100) == percent) return;
         percent = int(fraction * 100);
-        std::fprintf(stderr, "\r%s %3d %%%s", title.c_str(), percent, percent == 100 ? "\n" : "");
+        const std::chrono::duration<double, std::ratio<60>> minutes = std::chrono::steady_clock::now() - start;
+        const long left = std::lround(minutes.count() * (1 / double(fraction) - 1));
+        const std::string rest = steady && percent >= 3 && left > 1 ? ", about " + std::to_string(left) + " min left" : "";
+        std::fprintf(stderr, "\r%s %3d %%%s\033[K%s", title.c_str(), percent, rest.c_str(), percent == 100 ? "\n" : "");
     }, [shows](const std::string& sentence) { std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str()); },
     [] { return interrupted != 0; });
 }

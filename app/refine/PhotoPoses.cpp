@@ -4,10 +4,12 @@
 #include "app/storage/ScanRun.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/PairsInView.h"
 #include "core/scene/Scene.h"
 #include "core/sfm/SparsePoints.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace fs = std::filesystem;
 
@@ -22,9 +24,18 @@ std::optional<FitChange> judged(const Scan& scan, const fs::path& bundle, const 
     std::erase_if(inUse, useless), std::erase_if(found, useless);
     if (found.size() < 2) return {};
     const FitScale scale{.sensorOffset = scan.hasDepthOffset()};
-    const std::vector<FitView> views = fitViews(found, scale, job);
-    const std::vector<ImagePair> pairs = pairsThatMeet(posesOf(inUse));
-    return FitChange(misfits(views, pairs, posesOf(inUse), scale), misfits(views, pairs, posesOf(found), scale), scale);
+    const Poses before = posesOf(inUse), after = posesOf(found);
+    std::vector<FitView> views(found.size());
+    std::vector<std::optional<double>> earlier, later;
+    for (const PairBatch& batch : pairBatches(pairsThatMeet(before), found.size(), 64)) {
+        const std::vector<FrameData> some(found.begin() + long(batch.begin), found.begin() + long(batch.end));
+        const Job reading = job.part(float(batch.begin) / float(found.size()), float(batch.end) / float(found.size()));
+        std::ranges::move(fitViews(some, scale, reading), views.begin() + long(batch.begin));
+        std::ranges::copy(misfits(views, batch.pairs, before, scale), std::back_inserter(earlier));
+        std::ranges::copy(misfits(views, batch.pairs, after, scale), std::back_inserter(later));
+        for (const size_t view : batch.finished) views[view] = {};
+    }
+    return FitChange(earlier, later, scale);
 }
 }
 
@@ -72,9 +83,17 @@ std::string describe(const PhotoPoses& poses) {
     char text[200], fit[200] = "";
     std::snprintf(text, sizeof text, "%zu of %zu photographs found their place, with %zu points, in %.0f s.", poses.found.placed, poses.found.photographs, poses.found.points,
                   poses.found.seconds);
-    if (!poses.used) return std::string(text) + " These poses are only as good as those in use, which stay. The points are kept.";
+    std::string found = text;
+    if (const size_t all = poses.found.photographs * (poses.found.photographs - 1) / 2; poses.found.compared)
+        found += " Compared were " + std::to_string(poses.found.compared) + " of " + std::to_string(all) +
+                 " pairs, those that can show the same.";
+    if (poses.found.groups > 1)
+        found += " No photograph joins the " + std::to_string(poses.found.groups) +
+                 " groups that they form; these lie to each other as recorded.";
+    if (!poses.used) return found + " These poses are only as good as those in use, which stay. The points are kept.";
     if (poses.fit) std::snprintf(fit, sizeof fit, " The photographs fit each other to %.1f mm instead of %.1f mm.", poses.fit->after * 1000, poses.fit->before * 1000);
     // Without depth nothing tells which poses are right, and few photographs from nearly one place say less than the sensor knew.
-    else if (3 * poses.found.placed < 2 * poses.found.photographs) return std::string(text) + " With so few, the recorded poses may be better: compare, or remove the new ones.";
-    return std::string(text) + fit;
+    else if (3 * poses.found.placed < 2 * poses.found.photographs) 
+        return found + " With so few, the recorded poses may be better: compare, or remove the new ones.";
+    return found + fit;
 }

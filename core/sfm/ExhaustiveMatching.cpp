@@ -38,8 +38,9 @@ MatchingResult match(const MatchingBase::MatchingOptions& options, const std::ve
 }
 
 void ExhaustiveMatching::init(const ViewportList& viewports) {
-    processed_features.assign(viewports.size(), {});
+    processed_features.resize(viewports.size());
     parallelFor(viewports.size(), [&](size_t i) {
+        if (viewports[i].features.sift_descriptors.empty() && viewports[i].features.surf_descriptors.empty()) return;
         quantise(viewports[i].features.sift_descriptors, 0, 255, processed_features[i].sift_descr);
         quantise(viewports[i].features.surf_descriptors, -1, 127, processed_features[i].surf_descr);
     });

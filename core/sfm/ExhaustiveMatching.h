@@ -10,6 +10,7 @@ namespace sfm {
 class ExhaustiveMatching : public MatchingBase {
 public:
     void init(const ViewportList& viewports) override;
+    void release(size_t view) override { processed_features.at(view) = {}; }
     void pairwise_match(int view_1, int view_2, MatchingResult* result) const override;
     int pairwise_match_lowres(int view_1, int view_2, int num_features) const override;
 

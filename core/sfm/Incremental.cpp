@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <iterator>
 #include <stdexcept>
 
 namespace sfm {
@@ -186,7 +187,14 @@ void Incremental::bundle_adjustment_intern(int single_camera, const Job& job) {
     auto observe = [&](int view, const Eigen::Vector2f& position) {
         if (const int camera = cameraOf.at(size_t(view)); camera >= 0) observations.push_back({position.cast<double>(), camera, int(points.size()) - 1});
     };
-    for (const Track& track : *tracks_) {
+    std::vector<int> seen;   // by the one camera: the others tell it nothing
+    if (single_camera >= 0) {
+        std::ranges::copy_if((*viewports_)[size_t(single_camera)].track_ids, std::back_inserter(seen), [](int id) { return id >= 0; });
+        std::sort(seen.begin(), seen.end());
+        seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
+    }
+    for (size_t i = 0, count = single_camera >= 0 ? seen.size() : tracks_->size(); i < count; ++i) {
+        const Track& track = (*tracks_)[single_camera >= 0 ? size_t(seen[i]) : i];
         if (!track.is_valid()) continue;
         points.push_back({track.pos.cast<double>(), false});
         for (const FeatureReference& feature : track.features) observe(feature.view_id, (*viewports_)[size_t(feature.view_id)].features.positions[size_t(feature.feature_id)]);

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/geometry/PairsInView.h"
 #include "core/scene/ImageTools.h"
 #include "core/sfm/CascadeHashing.h"
 #include "core/sfm/ExhaustiveMatching.h"
@@ -9,7 +10,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <numeric>
+#include <iterator>
 #include <sstream>
 #include <stdexcept>
 
@@ -57,19 +58,17 @@ size_t detectorsAtOnce(const FeatureComputation::Options& options, const zol::Sc
 }
 }
 
-void compute_features(const FeatureComputation::Options& options, const zol::Scene& scene, ViewportList& viewports, const Job& job) {
+void compute_features(const FeatureComputation::Options& options, const zol::Scene& scene, size_t begin, size_t end,
+                      ViewportList& viewports, const Job& job) {
     Sift{options.feature_options.sift_options};   // refuses senseless options, which would cost every view
-    const auto& views = scene.get_views();
-    viewports.assign(views.size(), {});
-    std::atomic<size_t> next = 0, done = 0;
+    std::atomic<size_t> next = begin, done = 0;
     parallelFor(detectorsAtOnce(options, scene), [&](size_t) {
-        for (size_t i; (i = next++) < views.size() && !job.cancelled();) {
-            compute_features_for_view(options, *views[i], viewports[i]);
-            job.report(float(++done) / float(views.size()));
+        for (size_t i; (i = next++) < end && !job.cancelled();) {
+            viewports.at(i) = {};
+            compute_features_for_view(options, *scene.get_views()[i], viewports[i]);
+            job.report(float(++done) / float(end - begin));
         }
     });
-    const size_t features = std::accumulate(viewports.begin(), viewports.end(), size_t(0), [](size_t sum, auto& viewport) { return sum + viewport.features.positions.size(); });
-    logFormat("Computed %zu features for %zu views (average %zu).", features, views.size(), views.empty() ? 0 : features / views.size());
 }
 
 Matching::Matching(const Options& options, int matcher_type) : options_(options) {
@@ -85,15 +84,14 @@ void Matching::init(ViewportList* viewports) {
     for (Viewport& viewport : *viewports) viewport.features.clear_descriptors();
 }
 
-void Matching::compute_matching(PairwiseMatching* pairwise_matching, const Job& job) const {
+void Matching::compute_matching(const std::vector<ImagePair>& compared, PairwiseMatching* pairwise_matching, const Job& job) const {
     if (!viewports_) throw std::runtime_error("Viewports must not be null");
     std::vector<TwoViewMatching> pairs;
-    for (int i = 0; i < int(viewports_->size()); ++i)
-        for (int j = 0; j < i; ++j) {
-            const bool apart = options_.matching_window > 0 && j + options_.matching_window < i;
-            auto empty = [&](int view) { return (*viewports_)[size_t(view)].features.positions.empty(); };
-            if (!apart && !empty(i) && !empty(j)) pairs.push_back({i, j, {}});
-        }
+    for (const auto& [j, i] : compared) {
+        const bool apart = options_.matching_window > 0 && j + options_.matching_window < i;
+        auto empty = [&](int view) { return viewports_->at(size_t(view)).features.positions.empty(); };
+        if (!apart && !empty(i) && !empty(j)) pairs.push_back({i, j, {}});
+    }
     std::atomic<size_t> done = 0;
     parallelFor(pairs.size(), [&](size_t p) {
         if (!job.report(float(done++) / float(pairs.size()))) return;
@@ -105,8 +103,7 @@ void Matching::compute_matching(PairwiseMatching* pairwise_matching, const Job& 
         else logFormat("Pair (%d,%d) matched, %zu inliers, took %lld ms.", i, j, matches.size(), stopwatch.milliseconds());
     });
     std::erase_if(pairs, [](auto& pair) { return pair.matches.empty(); });
-    *pairwise_matching = std::move(pairs);
-    logFormat("Found a total of %zu matching image pairs.", pairwise_matching->size());
+    pairwise_matching->insert(pairwise_matching->end(), std::move_iterator(pairs.begin()), std::move_iterator(pairs.end()));
 }
 
 void Matching::two_view_matching(int view_1, int view_2, std::vector<CorrespondenceIndex>* matches, std::ostream& message) const {
@@ -146,26 +143,43 @@ void Matching::two_view_matching(int view_1, int view_2, std::vector<Corresponde
     for (int inlier : agreed.inliers) matches->push_back(indices[size_t(inlier)]);
 }
 
-void features_and_matching(const zol::Scene& scene, const ReconstructionSettings& settings, ViewportList& viewports,
-                           PairwiseMatching& pairwise_matching, const Job& job) {
+void features_and_matching(const zol::Scene& scene, const std::vector<ImagePair>& pairs, const ReconstructionSettings& settings,
+                           ViewportList& viewports, PairwiseMatching& pairwise_matching, const Job& job) {
     FeatureComputation::Options features;
     features.image_name = settings.image_name;
     features.max_image_pixels = settings.max_image_pixels;
     features.feature_options.feature_types = FeatureSet::FEATURE_ALL;
-    logLine("Computing image features...");
-    const Stopwatch detection;
-    compute_features(features, scene, viewports, job.part(0, 0.5f));
-    logFormat("Computing features took %lld ms.", detection.milliseconds());
-
     Matching::Options options;
     options.use_lowres_matching = settings.lowres_matching;
     options.matching_window = settings.matching_window;
-    logLine("Performing feature matching...");
-    const Stopwatch matching;
     Matching stage(options, settings.cascade_hashing ? Matching::MATCHER_CASCADE_HASHING : Matching::MATCHER_EXHAUSTIVE);
-    stage.init(&viewports);
-    stage.compute_matching(&pairwise_matching, job.part(0.5f, 1));
-    logFormat("Matching took %lld ms.", matching.milliseconds());
+
+    logLine("Computing image features and performing feature matching...");
+    const Stopwatch stopwatch;
+    const size_t views = scene.get_views().size();
+    viewports.assign(views, {});
+    pairwise_matching.clear();
+    const double work = secondsToMatch(views, pairs.size());
+    double done = 0;
+    // The hashes depend on all descriptors together.
+    for (const PairBatch& batch : pairBatches(pairs, views, settings.cascade_hashing ? views : 64)) {
+        auto step = [&](size_t someViews, size_t somePairs) {
+            const double before = std::exchange(done, done + secondsToMatch(someViews, somePairs));
+            return job.part(float(before / work), float(done / work));
+        };
+        compute_features(features, scene, batch.begin, batch.end, viewports, step(batch.end - batch.begin, 0));
+        stage.init(&viewports);
+        stage.compute_matching(batch.pairs, &pairwise_matching, step(0, batch.pairs.size()));
+        for (const size_t view : batch.finished) stage.release(view);
+        if (job.cancelled()) return;
+    }
+    size_t found = 0;
+    for (const Viewport& viewport : viewports) found += viewport.features.positions.size();
+    logFormat("Computed %zu features for %zu views (average %zu).", found, views, views ? found / views : 0);
+    logFormat("Found a total of %zu matching image pairs.", pairwise_matching.size());
+    logFormat("Features and matching took %lld ms.", stopwatch.milliseconds());
 }
+
+double secondsToMatch(size_t views, size_t pairs) { return 0.35 * double(views) + 0.015 * double(pairs); }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/Job.h"
+#include "core/geometry/ImagePair.h"
 #include "core/scene/Scene.h"
 #include "core/sfm/Fundamental.h"
 #include "core/sfm/MatchingBase.h"
@@ -21,10 +22,12 @@ struct FeatureComputation {
     };
 };
 
-/// Finds the features of every view: one viewport each. A photograph that can't be used gives none.
-void compute_features(const FeatureComputation::Options& options, const zol::Scene& scene, ViewportList& viewports, const Job& job = {});
+/// Finds the features of the views from `begin` to before `end`, whose viewports it replaces. A photograph that can't be
+/// used gives none.
+void compute_features(const FeatureComputation::Options& options, const zol::Scene& scene, size_t begin, size_t end,
+                      ViewportList& viewports, const Job& job = {});
 
-/// Finds the features that two views have in common, for all pairs of views.
+/// Finds the features that two views have in common.
 class Matching {
 public:
     struct Options {
@@ -40,10 +43,13 @@ public:
 
     Matching(const Options& options, int matcher_type);
 
-    /// Takes what it needs of the descriptors and releases them. The viewports must outlive this object.
+    /// Takes what it needs of the descriptors and releases them. The viewports must outlive this object. Called again, it
+    /// takes those of further views.
     void init(ViewportList* viewports);
-    /// Replaces the list by the accepted pairs, sorted by their views.
-    void compute_matching(PairwiseMatching* pairwise_matching, const Job& job = {}) const;
+    /// Forgets a view that no further pair needs.
+    void release(size_t view) { matcher_->release(view); }
+    /// Compares those pairs. Appends the accepted ones in their order.
+    void compute_matching(const std::vector<ImagePair>& pairs, PairwiseMatching* pairwise_matching, const Job& job = {}) const;
     /// Empty when the views don't match; `message` then says why.
     void two_view_matching(int view_1, int view_2, std::vector<CorrespondenceIndex>* matches, std::ostream& message) const;
 
@@ -53,9 +59,11 @@ private:
     ViewportList* viewports_ = nullptr;
 };
 
-/// From the photographs of a scene to its matched pairs, the longer half of a reconstruction.
+/// From the photographs of a scene to those of the pairs that match, the longer half of a reconstruction.
 /// An empty list means that no two photographs match. The descriptors are gone afterwards.
-void features_and_matching(const zol::Scene& scene, const ReconstructionSettings& settings, ViewportList& viewports,
-                           PairwiseMatching& pairwise_matching, const Job& job = {});
+void features_and_matching(const zol::Scene& scene, const std::vector<ImagePair>& pairs, const ReconstructionSettings& settings,
+                           ViewportList& viewports, PairwiseMatching& pairwise_matching, const Job& job = {});
+/// About what that takes of one processor, for the progress.
+double secondsToMatch(size_t views, size_t pairs);
 
 }

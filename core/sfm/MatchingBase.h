@@ -27,8 +27,10 @@ public:
     };
 
     virtual ~MatchingBase() = default;
-    /// Takes its own copy of the descriptors.
+    /// Takes its own copy of the descriptors. Views without any keep those of the last time.
     virtual void init(const ViewportList& viewports) = 0;
+    /// Forgets a view's descriptors.
+    virtual void release(size_t view) = 0;
     /// Matches that both sides agree on.
     virtual void pairwise_match(int view_1, int view_2, MatchingResult* result) const = 0;
     /// How many matches the first `num_features` of each view have.

@@ -3,9 +3,11 @@
 #include "core/base/Log.h"
 #include "core/geometry/Bundle.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/PairsInView.h"
 #include "core/geometry/PoseCorrections.h"
 #include "core/scene/Files.h"
 #include "core/scene/Scene.h"
+#include "core/sfm/DifferentPlaces.h"
 #include "core/sfm/Incremental.h"
 #include "core/sfm/InitialPair.h"
 #include "core/sfm/Matching.h"
@@ -18,13 +20,13 @@
 #include <cstdio>
 #include <ctime>
 #include <memory>
+#include <numeric>
 
 namespace sfm {
 
 namespace {
-// Parts of the run, by the time that they take.
-constexpr float matched = 0.6f, started = 0.65f;
 constexpr size_t mostBeginnings = 10, fewestPlaced = 3, fewestPoints = 100;
+constexpr size_t muchPlaced = 100, fewestInGroup = 20;   // views
 const char* const tooLittle = "The photographs show too little of the same";
 
 struct Cancelled {};
@@ -92,10 +94,10 @@ void addViews(Incremental& incremental, const ReconstructionSettings& settings, 
         incremental.invalidate_large_error_tracks();
         skipped = 0;
     };
+    std::vector<int> candidates;   // best first; only an adjustment changes what they see
+    incremental.find_next_views(&candidates);
     for (;;) {
         if (!job.report(float(registered) / float(views))) throw Cancelled();
-        std::vector<int> candidates;
-        incremental.find_next_views(&candidates);
         const auto added = std::find_if(candidates.begin(), candidates.end(), [&](int id) {
             logFormat("Adding next view ID %d (%zu of %zu)...", id, registered + 1, views);
             return incremental.reconstruct_next_view(id);
@@ -103,14 +105,20 @@ void addViews(Incremental& incremental, const ReconstructionSettings& settings, 
         if (added == candidates.end()) {
             if (!skipped) break;
             adjust(false);   // the views that failed get another chance
+            incremental.find_next_views(&candidates);
             continue;
         }
         logLine("Running single camera bundle adjustment...");
         incremental.bundle_adjustment_single_cam(*added);
+        candidates.erase(candidates.begin(), added + 1);
         ++registered;
         const size_t limit = settings.always_full_ba ? 0 : std::min<size_t>(registered / 10, 100);
-        if (skipped < limit) logFormat("Skipping full bundle adjustment (skipping %zu views).", limit), ++skipped;
-        else adjust(true);
+        if (skipped < limit) {
+            logFormat("Skipping full bundle adjustment (skipping %zu views).", limit), ++skipped;
+            continue;
+        }
+        adjust(true);
+        incremental.find_next_views(&candidates);
     }
     // The last adjustment still counted the wrong tracks that it then uncovered.
     for (int round = 0; round < 2; ++round) {
@@ -168,6 +176,35 @@ Incremental::Options optionsOf(const ReconstructionSettings& settings) {
     return options;
 }
 
+/// Some views of a scene with all that their reconstruction needs, numbered on their own.
+struct Group {
+    std::vector<int> views;   ///< their numbers in the scene
+    std::vector<FrameData> frames;
+    ViewportList viewports;
+    TrackList tracks;
+
+    Group(std::vector<int> some, const std::vector<FrameData>& allFrames, const ViewportList& allViewports,
+          const PairwiseMatching& matching)
+        : views(std::move(some)) {
+        std::vector<int> numbers(allViewports.size(), -1);
+        for (const int view : views) {
+            numbers[size_t(view)] = int(viewports.size());
+            viewports.push_back(allViewports[size_t(view)]);
+            frames.push_back(allFrames[size_t(view)]);
+        }
+        PairwiseMatching own;
+        for (const TwoViewMatching& pair : matching) {
+            const int first = numbers[size_t(pair.view_1_id)], second = numbers[size_t(pair.view_2_id)];
+            if (first >= 0 && second >= 0) own.push_back({first, second, pair.matches});
+        }
+        Tracks({.verbose_output = true}).compute(own, &viewports, &tracks);
+        logFormat("Created a total of %zu tracks.", tracks.size());
+        for (Viewport& viewport : viewports) viewport.features.colors = {};
+    }
+};
+
+bool hasGivenPair(const ReconstructionSettings& settings) { return settings.initial_pair_1 >= 0 && settings.initial_pair_2 >= 0; }
+
 /// What grows from one pair of views.
 struct Attempt {
     ViewportList viewports;
@@ -175,14 +212,15 @@ struct Attempt {
     std::vector<SurveyPoint> survey;
     Incremental incremental;
 
-    Attempt(const ReconstructionSettings& settings, const ViewportList& viewports, const TrackList& tracks, const std::vector<SurveyPoint>& survey)
-        : viewports(viewports), tracks(tracks), survey(survey), incremental(optionsOf(settings)) {}
+    Attempt(const ReconstructionSettings& settings, const Group& group, const std::vector<SurveyPoint>& survey)
+        : viewports(group.viewports), tracks(group.tracks), survey(survey), incremental(optionsOf(settings)) {}
 
+    bool has(int view) const { return viewports[size_t(view)].pose.is_valid(); }
     size_t placed() const {
         return size_t(std::count_if(viewports.begin(), viewports.end(), [](const Viewport& viewport) { return viewport.pose.is_valid(); }));
     }
-    void run(const InitialPair::Result& pair, const ReconstructionSettings& settings, const std::vector<FrameData>& frames, const Job& job) {
-        logFormat("Using views %d and %d as initial pair.", pair.view_1_id, pair.view_2_id);
+    void run(const InitialPair::Result& pair, const ReconstructionSettings& settings, const Group& group, const Job& job) {
+        logFormat("Using views %d and %d as initial pair.", group.views[size_t(pair.view_1_id)], group.views[size_t(pair.view_2_id)]);
         viewports[size_t(pair.view_1_id)].pose = pair.view_1_pose;
         viewports[size_t(pair.view_2_id)].pose = pair.view_2_pose;
         incremental.initialize(&viewports, &tracks, &survey);
@@ -191,9 +229,117 @@ struct Attempt {
         logLine("Running full bundle adjustment...");
         incremental.bundle_adjustment_full(job);
         addViews(incremental, settings, viewports.size(), job);
-        removeDoubtfulViews(frames, tracks, viewports);
+        removeDoubtfulViews(group.frames, tracks, viewports);
     }
 };
+
+/// The best that grows from the views' own beginnings. Null when there is none.
+std::unique_ptr<Attempt> grow(const Group& group, const std::vector<SurveyPoint>& survey, const ReconstructionSettings& settings,
+                              const Job& job) {
+    const bool search = !hasGivenPair(settings);
+    InitialPair::Options options;
+    options.verbose_output = search;
+    const InitialPair initialPair(options, group.viewports, group.tracks);
+    const auto pairs = search ? initialPair.compute_pairs(mostBeginnings, job.part(0, 0.1f))
+                              : std::vector{initialPair.compute_pair_for_views(settings.initial_pair_1, settings.initial_pair_2)};
+    if (job.cancelled()) throw Cancelled();
+    std::unique_ptr<Attempt> best;
+    for (const InitialPair::Result& pair : pairs) {
+        const bool known = best && best->has(pair.view_1_id) && best->has(pair.view_2_id);
+        if (known && best->placed() >= muchPlaced) continue;   // would grow the same
+        auto attempt = std::make_unique<Attempt>(settings, group, survey);
+        attempt->run(pair, settings, group, job.part(0.1f, 1));
+        if (!best || attempt->placed() > best->placed()) best = std::move(attempt);
+        if (3 * best->placed() >= 2 * group.views.size()) break;
+    }
+    return best;
+}
+
+/// The views that matches join, directly or through others; the largest group first.
+std::vector<std::vector<int>> joinedViews(const std::vector<uint8_t>& wanted, const PairwiseMatching& matching) {
+    std::vector<int> parents(wanted.size());
+    std::iota(parents.begin(), parents.end(), 0);
+    auto root = [&](int view) {
+        while (parents[size_t(view)] != view) view = parents[size_t(view)] = parents[size_t(parents[size_t(view)])];
+        return view;
+    };
+    for (const TwoViewMatching& pair : matching)
+        if (wanted[size_t(pair.view_1_id)] && wanted[size_t(pair.view_2_id)]) parents[size_t(root(pair.view_1_id))] = root(pair.view_2_id);
+    std::vector<std::vector<int>> groups(wanted.size());
+    for (size_t view = 0; view < wanted.size(); ++view)
+        if (wanted[view]) groups[size_t(root(int(view)))].push_back(int(view));
+    std::stable_sort(groups.begin(), groups.end(), [](auto& a, auto& b) { return a.size() > b.size(); });
+    std::erase_if(groups, [](auto& group) { return group.empty(); });
+    return groups;
+}
+
+/// Whether the cameras lie about where the records have them, as they must for the records to tell how groups lie.
+bool liesOnRecordedPath(const ViewportList& viewports, const std::vector<FrameData>& frames) {
+    constexpr double near = 0.3;   // metres
+    size_t placed = 0, there = 0;
+    for (size_t i = 0; i < viewports.size(); ++i) {
+        if (!viewports[i].pose.is_valid()) continue;
+        ++placed;
+        there += (viewports[i].pose.center() - frames[i].camera.position.cast<double>()).norm() < near;
+    }
+    return 4 * there > 3 * placed;
+}
+
+void append(zol::Bundle& whole, const zol::Bundle& part, const std::vector<int>& views) {
+    for (size_t i = 0; i < views.size(); ++i)
+        if (part.cameras[i].is_placed()) whole.cameras[size_t(views[i])] = part.cameras[i];
+    for (zol::Bundle::Feature3D feature : part.features) {
+        for (auto& seen : feature.refs) seen.view_id = views[size_t(seen.view_id)];
+        whole.features.push_back(std::move(feature));
+    }
+}
+
+/// Reconstructs the views, those that no photograph joins with others as a group of their own.
+void reconstructGroups(const std::vector<FrameData>& frames, const ViewportList& viewports, const PairwiseMatching& matching,
+                       const std::vector<SurveyPoint>& survey, const ReconstructionSettings& settings, zol::Bundle& whole, Report& report,
+                       const Job& job) {
+    // Only the scan's own path tells how groups lie, and given views are numbered in the whole scene.
+    const bool together = !survey.empty() || settings.normalize_scene || hasGivenPair(settings);
+    const size_t count = viewports.size();
+    std::vector<uint8_t> open(count, 1);
+    std::vector<std::vector<int>> groups = joinedViews(open, matching);
+    if (together || groups.size() < 2 || groups[1].size() < fewestInGroup) {
+        groups.resize(1);
+        groups[0].resize(count);
+        std::iota(groups[0].begin(), groups[0].end(), 0);
+    }
+    size_t done = 0;
+    while (!groups.empty()) {
+        const std::vector<int> views = std::move(groups.front());
+        groups.erase(groups.begin());
+        if (report.groups && views.size() < fewestInGroup) break;
+        const Group group(views, frames, viewports, matching);
+        const auto found = grow(group, survey, settings, job.part(float(done) / float(count), float(done + views.size()) / float(count)));
+        const size_t placed = found ? found->placed() : 0;
+        if (placed < (report.groups ? fewestInGroup : fewestPlaced)) {
+            done += views.size();
+            continue;
+        }
+        Incremental& incremental = found->incremental;
+        if (settings.normalize_scene) {
+            logLine("Normalizing scene...");
+            incremental.normalize_scene();
+        } else if (!incremental.is_survey_aligned()) {
+            placeInScan(group.frames, found->tracks, found->viewports, settings.sensor_offset, incremental);
+        }
+        done += placed;
+        std::vector<uint8_t> rest(count);
+        for (size_t i = 0; i < views.size(); ++i) rest[size_t(views[i])] = !found->has(int(i));
+        if (!report.groups || liesOnRecordedPath(found->viewports, group.frames)) {
+            append(whole, *incremental.create_bundle(), views);
+            report.placed += placed;
+            ++report.groups;
+        }
+        if (together) break;
+        for (auto& more : joinedViews(rest, matching)) groups.push_back(std::move(more));
+        std::stable_sort(groups.begin(), groups.end(), [](auto& a, auto& b) { return a.size() > b.size(); });
+    }
+}
 
 Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& job) {
     const Stopwatch whole;
@@ -205,70 +351,51 @@ Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& jo
     for (const SurveyPoint& point : survey)
         for (const SurveyObservation& observation : point.observations)
             if (observation.view_id < 0 || size_t(observation.view_id) >= views) return Failure{"The survey file names a view that doesn't exist"};
+    const std::vector<FrameData> frames = LoadAll(settings.frames_path, settings.frames_path, settings.frames_path, true, false);
+    if (frames.size() != views) return Failure{"The scene has other photographs than the scan"};
 
+    Report report{.photographs = views};
     ViewportList viewports;
     PairwiseMatching matching;
+    float matched = 0.02f;   // of the whole run, by the time that it takes
     const std::string prebundle = zol::fs::join_path(settings.scene_path, settings.prebundle_file);
     if (!loadPrebundle(prebundle, views, viewports, matching)) {
         log_message(settings, "Starting feature matching.");
-        features_and_matching(*scene, settings, viewports, matching, job.part(0, matched));
+        const std::vector<ImagePair> pairs = pairsInView(frames, job.part(0, 0.02f));
+        report.compared = pairs.size();
+        logFormat("%zu of %zu pairs of views can show the same.", pairs.size(), views * (views - 1) / 2);
+        const double matching_seconds = secondsToMatch(views, pairs.size());
+        matched = float(matching_seconds / (matching_seconds + 0.15 * double(views)));
+        features_and_matching(*scene, pairs, settings, viewports, matching, job.part(0.02f, matched));
         if (job.cancelled()) throw Cancelled();
         logLine("Saving pre-bundle to file...");
         save_prebundle_to_file(viewports, matching, prebundle);
     }
     if (settings.skip_sfm) {
         logLine("Prebundle finished, skipping SfM. Exiting.");
-        return Report{views, 0, 0, whole.seconds()};
+        report.seconds = whole.seconds();
+        return report;
     }
     scene->cache_cleanup();
     if (matching.empty()) return Failure{"No matching image pairs"};
-
-    const std::vector<FrameData> frames = LoadAll(settings.frames_path, settings.frames_path, settings.frames_path, true, false);
-    if (frames.size() != views) return Failure{"The scene has other photographs than the scan"};
     calibrate(frames, viewports, survey);
+    removeDifferentPlaces(frames, viewports, settings.sensor_offset, matching);
 
     log_message(settings, "Starting incremental SfM.");
     const Stopwatch reconstruction;
-    TrackList tracks;
-    Tracks({.verbose_output = true}).compute(matching, &viewports, &tracks);
-    logFormat("Created a total of %zu tracks.", tracks.size());
-    for (Viewport& viewport : viewports) viewport.features.colors = {};
-    matching = {};
-
-    const bool search = settings.initial_pair_1 < 0 || settings.initial_pair_2 < 0;
-    InitialPair::Options pairOptions;
-    pairOptions.verbose_output = search;
-    const InitialPair initialPair(pairOptions, viewports, tracks);
-    const std::vector<InitialPair::Result> pairs = search ? initialPair.compute_pairs(mostBeginnings, job.part(matched, started))
-                                                          : std::vector{initialPair.compute_pair_for_views(settings.initial_pair_1, settings.initial_pair_2)};
-    if (job.cancelled()) throw Cancelled();
-
-    std::unique_ptr<Attempt> best;
-    for (const InitialPair::Result& pair : pairs) {
-        auto attempt = std::make_unique<Attempt>(settings, viewports, tracks, survey);
-        attempt->run(pair, settings, frames, job.part(started, 0.98f));
-        if (!best || attempt->placed() > best->placed()) best = std::move(attempt);
-        if (3 * best->placed() >= 2 * views) break;
-    }
+    zol::Bundle bundle;
+    bundle.cameras.resize(views);
+    reconstructGroups(frames, viewports, matching, survey, settings, bundle, report, job.part(matched, 0.98f));
     logFormat("SfM reconstruction took %lld ms.", reconstruction.milliseconds());
     log_message(settings, "SfM reconstruction took " + std::to_string(reconstruction.milliseconds()) + "ms.");
-    const size_t placed = best ? best->placed() : 0;
-    if (placed < fewestPlaced || 3 * placed < views) return Failure{tooLittle};
-    Incremental& incremental = best->incremental;
-    if (settings.normalize_scene) {
-        logLine("Normalizing scene...");
-        incremental.normalize_scene();
-    } else if (!incremental.is_survey_aligned()) {
-        placeInScan(frames, best->tracks, best->viewports, settings.sensor_offset, incremental);
-    }
-    logLine("Creating bundle data structure...");
-    const std::shared_ptr<zol::Bundle> bundle = incremental.create_bundle();
-    if (bundle->features.size() < fewestPoints) return Failure{tooLittle};
+    if (3 * report.placed < views || bundle.features.size() < fewestPoints) return Failure{tooLittle};
     if (job.cancelled()) throw Cancelled();
-    bundle::save_zol_bundle(*bundle, zol::fs::join_path(settings.scene_path, "synth_0.out"));
+    bundle::save_zol_bundle(bundle, zol::fs::join_path(settings.scene_path, "synth_0.out"));
     log_message(settings, "SfM reconstruction done.\n");
     job.report(1);
-    return Report{views, placed, bundle->features.size(), whole.seconds()};
+    report.points = bundle.features.size();
+    report.seconds = whole.seconds();
+    return report;
 }
 }
 

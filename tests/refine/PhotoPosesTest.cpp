@@ -103,6 +103,35 @@ TEST_F(PhotoPosesTest, OneThatFailsOrIsStoppedLeavesTheEarlierResult) {
     EXPECT_FALSE(removePhotoPoses(*scan));
 }
 
+// The same table in two rooms: nothing in the photographs tells them apart.
+TEST_F(PhotoPosesTest, RoomsThatNoPhotographJoinsLieAsRecorded) {
+    const TemporaryFolder building;
+    sample.frames = 60;
+    ASSERT_TRUE(sample.write(building.path()));
+    const auto first = Scan::init(building.path());
+    const std::vector<CameraFrame> frames = first->loadCameraFrames();
+    Eigen::Matrix4f shift = Eigen::Matrix4f::Identity();
+    shift(0, 3) = 5;
+    std::vector<CameraFrame> second = transformCameraFrames(frames, shift);
+    const int64_t count = int64_t(frames.size());
+    for (CameraFrame& frame : second) {
+        for (const auto& [kind, extension] : {std::pair{"frame", "jpg"}, {"depth", "png"}, {"conf", "png"}})
+            if (const fs::path file = first->url / frameFileName(kind, frame.frame_index, extension); fs::exists(file))
+                copyFile(file, first->url / frameFileName(kind, frame.frame_index + count, extension), true);
+        frame.time += frames.back().time - frames.front().time + 5;
+    }
+    ASSERT_TRUE(saveCameraFrames(first->url, second, count));
+
+    const auto report = findPhotoPoses(*Scan::init(building.path()));
+    ASSERT_TRUE(report) << report.reason();
+    EXPECT_EQ(report->found.groups, 2u);
+    EXPECT_GE(report->found.placed, 56u);
+    EXPECT_LE(report->found.compared, 2u * 30 * 29 / 2);
+    const auto found = LoadAll(building.path(), "", "", false, true);
+    for (size_t i = 0; i < frames.size(); ++i)
+        EXPECT_LT((found[i + frames.size()].camera.position - found[i].camera.position - Eigen::Vector3f(5, 0, 0)).norm(), 0.01f) << i;
+}
+
 TEST(PhotoPoses, TellsWhenFewWereFound) {
     EXPECT_EQ(describe(PhotoPoses{{30, 20, 5000, 12}, {}, true}), "20 of 30 photographs found their place, with 5000 points, in 12 s.");
     EXPECT_NE(describe(PhotoPoses{{30, 19, 5000, 12}, {}, true}).find("the recorded poses may be better"), std::string::npos);

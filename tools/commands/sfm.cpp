@@ -17,14 +17,15 @@ void sfmPoses(const Arguments& arguments) {
         std::puts("The poses from the photographs are gone.");
         return;
     }
-    const PhotoPoses poses = orThrow(findPhotoPoses(*scan, terminalJob("Finding poses in the photographs")));
+    const PhotoPoses poses = orThrow(findPhotoPoses(*scan, terminalJob("Finding poses in the photographs", true)));
     const sfm::Report& report = poses.found;
     const bool optimized = hasOptimizedPoses(*scan);
     if (wantsJson()) {
         const std::string bundle = folder + "/synth_0.out";   // not there when only the points are kept
         return printJson({{"poses", std::filesystem::exists(bundle) ? nlohmann::json(bundle) : nlohmann::json()},
                           {"points", folder + "/sfm_points.ply"}, {"photographs", report.photographs}, {"placed", report.placed},
-                          {"numPoints", report.points}, {"seconds", report.seconds}, {"used", poses.used}, {"optimizedPosesGoBefore", optimized}});
+                          {"numPoints", report.points}, {"pairsCompared", report.compared}, {"groups", report.groups},
+                          {"seconds", report.seconds}, {"used", poses.used}, {"optimizedPosesGoBefore", optimized}});
     }
     const char* use = !poses.used ? "" : optimized ? "The scan's optimized poses take precedence: poses --remove takes those away.\n"
                                                    : "refine, texture, process and cloud now use these poses; --remove goes back to the recorded ones.\n";

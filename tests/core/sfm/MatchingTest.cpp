@@ -2,6 +2,7 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/PairsInView.h"
 #include "core/sfm/CascadeHashing.h"
 #include "core/sfm/Matching.h"
 #include "core/sfm/NearestNeighbor.h"
@@ -142,10 +143,11 @@ TEST_F(MatchingOfViews, ShowTheSamePoints) {
     ASSERT_TRUE(writeJpeg(path("scene/views/view_0002/original.jpg"), Pixels8(9, 9, 3, 100)));
     const auto scene = zol::Scene::load(place);
 
+    const std::vector<ImagePair> pairs = pairsInView(frames);
     ViewportList viewports;
     PairwiseMatching matching;
     ReconstructionSettings settings;
-    features_and_matching(*scene, settings, viewports, matching);
+    features_and_matching(*scene, pairs, settings, viewports, matching);
     ASSERT_EQ(viewports.size(), frames.size());
     ASSERT_GE(matching.size(), 4u);
     auto lens = [&](int view) {
@@ -174,14 +176,14 @@ TEST_F(MatchingOfViews, ShowTheSamePoints) {
     save_prebundle_to_file(viewports, matching, path("eight.sfm"));
     {
         const tbb::global_control one(tbb::global_control::max_allowed_parallelism, 1);
-        features_and_matching(*scene, settings, viewports, matching);
+        features_and_matching(*scene, pairs, settings, viewports, matching);
     }
     save_prebundle_to_file(viewports, matching, path("one.sfm"));
     EXPECT_EQ(*readFile(path("eight.sfm")), *readFile(path("one.sfm")));
 
     settings.cascade_hashing = true, settings.matching_window = 1;
     PairwiseMatching quick;
-    features_and_matching(*scene, settings, viewports, quick);
+    features_and_matching(*scene, pairs, settings, viewports, quick);
     ASSERT_FALSE(quick.empty());
     for (const auto& pair : quick) {
         EXPECT_EQ(pair.view_1_id, pair.view_2_id + 1);
