@@ -84,7 +84,7 @@ void run() {
             if (step == SessionDriver::Step::Frame) std::this_thread::sleep_for(std::chrono::duration<double>(began + double(++frames) / 30 - monotonicTime()));
         }
         std::sort(blocks.begin(), blocks.end());
-        const size_t integrated = controller.renderer.framesIntegrated(), pictures = controller.renderer.picturesDrawn();
+        const size_t integrated = controller.engines.framesIntegrated(), pictures = controller.renderer.picturesDrawn();
         const auto kept = controller.frameSaver.currentFrameIndex;
         const double save = seconds([&] { driver.finish(); });
         std::printf("  %-10s %7d %6lld %11zu %9zu %5d ms %6.1f, %5.1f ms %6.2f s\n", name, frames, static_cast<long long>(kept), integrated, pictures, held, blocks[blocks.size() * 98 / 100], blocks.back(), save);

@@ -48,8 +48,7 @@ void run() {
         std::vector<float> integrate, predict;
         for (const DepthFrame& frame : frames) {
             integrate.push_back(float(seconds([&] {
-                engine->processFrame(frame.depth, frame.worldFromCamera);
-                engine->processARFrame(frame);
+                engine->integrate(frame);
                 engine->finish();
             })));
             predict.push_back(float(seconds([&] {

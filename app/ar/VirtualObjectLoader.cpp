@@ -5,16 +5,14 @@
 
 #include <algorithm>
 
-VirtualObjectLoader::~VirtualObjectLoader() { *alive_ = false; }
-
 void VirtualObjectLoader::beginLoading(const ObjectPtr& object, Loaded onLoaded) {
     loading_ = object;
     loadedObjects_.push_back(object);
     for (const ObjectPtr& other : loadedObjects_)   // the same scan again
         if (other->referenceURL == object->referenceURL && other->model())
-            return MainQueue::shared().post([=, this, alive = alive_, model = other->model()] { if (*alive) finish(object, model, onLoaded); });
-    runInBackground(Priority::UserInitiated, [=, this, alive = alive_] {
-        MainQueue::shared().post([=, this, model = object->read()] { if (*alive) finish(object, model, onLoaded); });
+            return MainQueue::shared().post(std::weak_ptr(alive_), [=, this, model = other->model()] { finish(object, model, onLoaded); });
+    runInBackground(Priority::UserInitiated, [=, this, alive = std::weak_ptr(alive_)] {
+        MainQueue::shared().post(alive, [=, this, model = object->read()] { finish(object, model, onLoaded); });
     });
 }
 

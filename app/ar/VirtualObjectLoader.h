@@ -11,8 +11,6 @@ public:
     /// Comes on the main thread. After a failure the object has been unloaded; the reason names the scan.
     using Loaded = std::function<void(const ObjectPtr&, const Result<void>&)>;
 
-    ~VirtualObjectLoader();
-
     /// All whose load was begun and that weren't unloaded since, in that order.
     const std::vector<ObjectPtr>& loadedObjects() const { return loadedObjects_; }
     bool isLoading() const { return loading_ != nullptr; }
@@ -27,5 +25,5 @@ private:
 
     std::vector<ObjectPtr> loadedObjects_;
     ObjectPtr loading_;
-    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>();
 };

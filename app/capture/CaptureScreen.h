@@ -114,12 +114,12 @@ public:
     bool highRes() const { return controller_.mode() == ScanMode::HighRes; }
     bool controlsEnabled() const { return controller_.controls().controlsEnabled; }
     Q_INVOKABLE void scanModeSelected(int mode);
-    double maxDepth() const { return double(controller_.renderer.maxDepth()); }
-    double voxelSize() const { return double(controller_.renderer.voxel_size); }
+    double maxDepth() const { return double(controller_.engines.maxDepth()); }
+    double voxelSize() const { return double(controller_.engines.voxel_size); }
     QString maxDepthText() const;
     QString voxelSizeText() const;
-    int confidence() const { return controller_.renderer.confidenceThreshold(); }
-    int depthMask() const { return int(controller_.renderer.depthMaskMode()); }
+    int confidence() const { return controller_.engines.confidenceThreshold(); }
+    int depthMask() const { return int(controller_.engines.depthMaskMode()); }
     Q_INVOKABLE void maxDepthSliderChanged(double metres);
     Q_INVOKABLE void voxelSizeSliderChanged(double metres);
     Q_INVOKABLE void confidenceChanged(int confidence);

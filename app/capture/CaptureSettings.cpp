@@ -47,7 +47,7 @@ void CaptureScreen::voxelSizeSliderChanged(double metres) {
 void CaptureScreen::checkVoxelSize(const char* sentence, double value) {
     if (AppSettings::hasSeenVoxelSizeWarning.get()) return;
     QueueUtils::debounce("checkMaxDepthForVoxelSize", 1.1, [screen = QPointer(this), warning = QString::asprintf(sentence, value)] {
-        if (!screen || !(screen->controller_.renderer.voxel_size < 0.0065f && screen->controller_.renderer.maxDepth() > 2.5f)) return;
+        if (!screen || !(screen->controller_.engines.voxel_size < 0.0065f && screen->controller_.engines.maxDepth() > 2.5f)) return;
         AppSettings::hasSeenVoxelSizeWarning.set(true);
         Shell::get().alert("Alert", warning);
     });
@@ -98,17 +98,17 @@ void CaptureScreen::helpButtonTapped() {
 }
 
 void CaptureScreen::offerDebugOptions() {
-    capture::Renderer& renderer = controller_.renderer;
+    capture::LiveEngines& engines = controller_.engines;
     DebugOptions::get().offer(this, {
         DebugOption::InfoFloatPointerOption("Fill ratio", [this] { return float(fullness()); }, "%.3f"),
         DebugOption::InfoFloatPointerOption("Pictures a second", [this] { return float(picturesPerSecond_); }, "%.1f"),
-        DebugOption::FloatPointerSlider("Camera brightness", 0, 1, renderer.rgbLightness),
-        DebugOption::IntPointerSlider("Points of a picture", 100, 5000, renderer.numGridPoints),
-        DebugOption::Int32PointerSlider("Next volume's width", 128, 768, renderer.volumeWidth),
-        DebugOption::Int32PointerSlider("Next volume's height", 128, 768, renderer.volumeHeight),
-        DebugOption::FloatCallbackSlider("Max depth", 0.3f, 5, renderer.maxDepth(), [this](float metres) { maxDepthSliderChanged(double(metres)); }),
+        DebugOption::FloatPointerSlider("Camera brightness", 0, 1, controller_.renderer.rgbLightness),
+        DebugOption::IntPointerSlider("Points of a picture", 100, 5000, engines.numGridPoints),
+        DebugOption::Int32PointerSlider("Next volume's width", 128, 768, engines.volumeWidth),
+        DebugOption::Int32PointerSlider("Next volume's height", 128, 768, engines.volumeHeight),
+        DebugOption::FloatCallbackSlider("Max depth", 0.3f, 5, engines.maxDepth(), [this](float metres) { maxDepthSliderChanged(double(metres)); }),
         DebugOption::ModeCallbackSlider("Low Res view", {"Wireframe", "Grid"}, grid_, [this](int grid) { if (bool(grid) != grid_) vizToggleTapped(); }),
-        DebugOption::BoolPointerSwitch("Forget points", renderer.shouldReset),
+        DebugOption::BoolPointerSwitch("Forget points", engines.shouldReset),
     });
 }
 

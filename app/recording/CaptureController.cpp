@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace capture {
 
-using RecordingState = Renderer::RecordingState;
+using RecordingState = LiveEngines::RecordingState;
 
 namespace {
 constexpr double journalDepthInterval = 0.2 - 1.0 / 60;   // seconds: five images, in steps of frames
@@ -42,49 +42,44 @@ CaptureController::CaptureController(std::unique_ptr<ar::Session> arSession, Cap
         view_.showBanner("Warning", "The disk is full", 4.2);
         toggleRecording(false);
     };
-    renderer.voxel_size = AppSettings::highResModeVoxelSize.get();
-    renderer.setMaxDepth(AppSettings::maxDepthRange.get());
-    renderer.setConfidenceThreshold(int(AppSettings::confidenceThreshold.get()));
-    renderer.setDepthMaskMode(DepthMaskMode(AppSettings::depthMaskMode.get()));
+    engines.voxel_size = AppSettings::highResModeVoxelSize.get();
+    engines.setMaxDepth(AppSettings::maxDepthRange.get());
+    engines.setConfidenceThreshold(int(AppSettings::confidenceThreshold.get()));
+    engines.setDepthMaskMode(DepthMaskMode(AppSettings::depthMaskMode.get()));
     lowResVizMode_ = AppSettings::lowResVizMode.get() == 1 ? LowResVizMode::gridMeshPurple : LowResVizMode::transparentWireframe;
     scanModeSelected(ScanMode::LowRes);
 }
 
 CaptureController::~CaptureController() {
-    *alive_ = false;
-    renderer.finish();
+    engines.finish();
 }
 
 void CaptureController::later(double seconds, std::function<void()> work) {
-    MainQueue::shared().after(seconds, [alive = alive_, work = std::move(work)] { if (*alive) work(); });
+    MainQueue::shared().after(seconds, std::weak_ptr(alive_), std::move(work));
 }
 
 // ---- modes and settings
 
 void CaptureController::scanModeSelected(ScanMode mode) {
-    mode_ = mode;
-    using enum Renderer::MeshVizMode;
-    if (mode == ScanMode::LowRes) renderer.vizMode = lowResVizMode_ == LowResVizMode::gridMeshPurple ? phong : normalsAndWireframe;
-    if (mode == ScanMode::HighRes) renderer.vizMode = voxels, renderer.fusionMode = Renderer::FusionMode::Kovrin;
-    if (mode == ScanMode::PointCloud) renderer.vizMode = pointCloud;
-    if (mode == ScanMode::BasicFusion) renderer.vizMode = voxels, renderer.fusionMode = Renderer::FusionMode::KinectFusion;
+    engines.mode = mode;
+    renderer.vizMode = lowResVizMode_ == LowResVizMode::gridMeshPurple ? Renderer::MeshVizMode::phong : Renderer::MeshVizMode::normalsAndWireframe;
     view_.controlsChanged();
 }
 
 void CaptureController::setMaxDepth(float metres) {
-    renderer.setMaxDepth(metres);
+    engines.setMaxDepth(metres);
     AppSettings::maxDepthRange.set(metres);
 }
 void CaptureController::setVoxelSize(float metres) {
-    renderer.voxel_size = metres;
+    engines.voxel_size = metres;
     AppSettings::highResModeVoxelSize.set(metres);
 }
 void CaptureController::setConfidenceThreshold(int confidence) {
-    renderer.setConfidenceThreshold(confidence);
+    engines.setConfidenceThreshold(confidence);
     AppSettings::confidenceThreshold.set(confidence);
 }
 void CaptureController::setDepthMaskMode(DepthMaskMode mode) {
-    renderer.setDepthMaskMode(mode);
+    engines.setDepthMaskMode(mode);
     AppSettings::depthMaskMode.set(uint32_t(mode));
     if (isRecording()) session->run(sessionConfiguration(true), {});
 }
@@ -94,15 +89,15 @@ void CaptureController::toggleLowResVizMode() {
     lowResVizMode_ = grid ? LowResVizMode::gridMeshPurple : LowResVizMode::transparentWireframe;
     AppSettings::lowResVizMode.set(grid);
     view_.showToast(grid ? "Visual: Grid" : "Visual: Wireframe", 0.6);
-    if (mode_ == ScanMode::LowRes) scanModeSelected(mode_);
+    if (engines.mode == ScanMode::LowRes) scanModeSelected(engines.mode);
 }
 
 ar::Session::Configuration CaptureController::sessionConfiguration(bool recording) const {
-    const bool live = mode_ == ScanMode::HighRes || mode_ == ScanMode::BasicFusion;
+    const bool live = engines.mode == ScanMode::HighRes || engines.mode == ScanMode::BasicFusion;
     ar::Session::Configuration configuration;
-    configuration.sceneReconstruction = recording && mode_ == ScanMode::LowRes;
+    configuration.sceneReconstruction = recording && engines.mode == ScanMode::LowRes;
     configuration.planeDetection = configuration.sceneReconstruction && AppSettings::planeDetection.get();
-    configuration.personSegmentation = recording && live && renderer.depthMaskMode() == DepthMaskModeSegmentation;
+    configuration.personSegmentation = recording && live && engines.depthMaskMode() == DepthMaskModeSegmentation;
     using Offset = ar::SimulatedSensor::Offset;
     configuration.depth.offset = !AppSettings::useWeirdDepthOffset.get() ? Offset::None : live ? Offset::Constant : Offset::Fading;
     configuration.depth.throughCentres = live;
@@ -205,8 +200,8 @@ void CaptureController::toggleRecording(bool checkDisk) {
             view_.showAlert("Low Disk Space", message, {{"Record Anyway", [this] { toggleRecording(false); }, true}, {"Cancel"}});
             return;
         }
-        if (mode_ != ScanMode::LowRes && mode_ != ScanMode::HighRes && mode_ != ScanMode::PointCloud) return;
-        if (mergeWithScan_ && mode_ == ScanMode::PointCloud) return view_.showAlert("Alert", "Points can't extend a scan", {{"OK"}});
+        if (engines.mode != ScanMode::LowRes && engines.mode != ScanMode::HighRes && engines.mode != ScanMode::PointCloud) return;
+        if (mergeWithScan_ && engines.mode == ScanMode::PointCloud) return view_.showAlert("Alert", "Points can't extend a scan", {{"OK"}});
         if (mergeWithScan_ && !isSynced()) return showReturnToOriginalLocationMessage();
         if (!startRecording()) return;
     } else {
@@ -216,7 +211,7 @@ void CaptureController::toggleRecording(bool checkDisk) {
     later(1, [this] { controls_.recordButtonEnabled = true, view_.controlsChanged(); });
     controls_.scanFullProgressHidden = true;
     controls_.controlsEnabled = !isRecording();
-    controls_.pauseButtonHidden = !(isRecording() && mode_ == ScanMode::HighRes);
+    controls_.pauseButtonHidden = !(isRecording() && engines.mode == ScanMode::HighRes);
     controls_.cancelExtendButtonHidden = !mergeWithScan_ || isRecording();
     view_.controlsChanged();
 }
@@ -241,15 +236,15 @@ bool CaptureController::startRecording() {
         view_.showAlert("Alert", "Can't make a folder for the scan in \"" + where.string() + "\"", {{"OK"}});
         return false;
     }
-    if (currentScan->scanInfo) currentScan->scanInfo->captureMode = mode_;
+    if (currentScan->scanInfo) currentScan->scanInfo->captureMode = engines.mode;
     recordStartDate_ = std::chrono::steady_clock::now();
     later(1.4, [this] { showFirstTip(); });
 
     recording_ = std::make_shared<Recording>();
     recording_->scan = currentScan;
-    recording_->mode = mode_;
-    recording_->voxelSize = renderer.voxel_size;
-    recording_->mask = renderer.depthMaskMode();
+    recording_->mode = engines.mode;
+    recording_->voxelSize = engines.voxel_size;
+    recording_->mask = engines.depthMaskMode();
     recording_->purpose = appCaptureMode;
     recording_->project = currentProject;
     recording_->earlier = mergeWithScan_;
@@ -257,10 +252,11 @@ bool CaptureController::startRecording() {
     frameSaver.begin(recording_);
     frameSaver.startLocationUpdates();
 
-    renderer.releaseFusion();   // one may be left of a recording that saved nothing
-    renderer.isPaused = hasLookedForSurface_ = false;
-    renderer.allocateParticlesBuffer();
-    renderer.setRecorder({
+    engines.takeFusion();   // one may be left of a recording that saved nothing
+    engines.isPaused = hasLookedForSurface_ = false;
+    engines.allocateParticlesBuffer();
+    renderer.rgbLightness = 0;
+    engines.setRecorder({
         .fused = [this, recording = recording_, last = -1e9](const ar::Frame& frame, const OVFusion& engine) mutable {
             if (frame.time - last < journalDepthInterval) return;
             last = frame.time;
@@ -278,7 +274,7 @@ bool CaptureController::startRecording() {
 }
 
 void CaptureController::stopRecording() {
-    renderer.recordingState = RecordingState::recordingComplete;
+    engines.recordingState = RecordingState::recordingComplete;
     renderer.rgbLightness = renderer.tweenedRgbLightness = 1;
     frameSaver.stopCapture();
     recording_->surface = session->takeReconstruction();
@@ -292,11 +288,11 @@ void CaptureController::startSave() {
     saving_ = true;
     view_.showProgress(std::exchange(savingTitle_, "Saving"));
     saveQueue_.async([this, recording = recording_] {
-        renderer.finish();
-        renderer.setRecorder({});
+        engines.finish();
+        engines.setRecorder({});
         frameSaver.imageQueue.wait();   // the images come first
-        if (auto engine = renderer.takeFusion()) recording->engine = engine;
-        if (recording->mode == ScanMode::PointCloud) recording->points = renderer.particles();
+        if (auto engine = engines.takeFusion()) recording->engine = engine;
+        if (recording->mode == ScanMode::PointCloud) recording->points = engines.particles();
         auto saved = saveRecording(*recording, [this](const std::string& title) { later(0, [this, title] { view_.showProgress(title); }); });
         later(0, [this, saved] { finishSave(saved); });
     });
@@ -352,18 +348,18 @@ void CaptureController::sessionDidFail(const std::string& reason) {
 }
 
 void CaptureController::showFirstTip() {
-    if (mode_ != ScanMode::LowRes || AppSettings::hasSeenCoverDotsMessage.get()) return;
+    if (engines.mode != ScanMode::LowRes || AppSettings::hasSeenCoverDotsMessage.get()) return;
     if (view_.showTip("Move slowly until nothing is dark any more")) AppSettings::hasSeenCoverDotsMessage.set(true);
 }
 
 void CaptureController::pauseTapped() {
-    if (isRecording()) renderer.isPaused = !renderer.isPaused;
+    if (isRecording()) engines.isPaused = !engines.isPaused;
     view_.controlsChanged();
 }
 
 void CaptureController::resetTapped() {
-    renderer.shouldReset = true;
-    renderer.recordingState = RecordingState::waitingToRecord;
+    engines.shouldReset = true;
+    engines.recordingState = RecordingState::waitingToRecord;
 }
 
 // ---- frame by frame
@@ -381,6 +377,7 @@ void CaptureController::processFrame(const ar::FramePtr& frame) {
             updateScanFullProgress();
         }
     }
+    engines.take(frame);
     ++sessionFrameIndex_;
 }
 
@@ -392,16 +389,16 @@ void CaptureController::keepWorldMap() {
 
 void CaptureController::tellIfNothingIsCaptured(const ar::Frame& frame) {
     constexpr int64_t photographs = 5;
-    const auto engine = renderer.ovFusion();
+    const auto engine = engines.ovFusion();
     if (!engine || frameSaver.currentFrameIndex < photographs || std::exchange(hasLookedForSurface_, true) || engine->voxelFillRatio() > 0) return;
     const ar::FrameContent::Depth* depth = frame.depth();
     if (!depth) return;
-    const float reach = renderer.maxDepth();
+    const float reach = engines.maxDepth();
     const bool isNear = std::any_of(depth->metres.data.begin(), depth->metres.data.end(), [&](float metres) { return metres > 0 && metres <= reach; });
     const bool hasPeople = std::any_of(depth->people.data.begin(), depth->people.data.end(), [](uint8_t person) { return person > 0; });
     char far[60];
     std::snprintf(far, sizeof far, "all is further away than %.1f m (Max Depth)", double(reach));
-    const DepthMaskMode mask = renderer.depthMaskMode();
+    const DepthMaskMode mask = engines.depthMaskMode();
     const std::string why = mask == DepthMaskModeSegmentation && !hasPeople ? "nobody is in view. For things choose Masking: None"
         : !isNear || mask == DepthMaskModeSegmentation ? far
         : mask != DepthMaskModeNone ? "no object is found. Choose Masking: None" : "the depth is too uncertain. Choose a lower Confidence";
@@ -409,7 +406,7 @@ void CaptureController::tellIfNothingIsCaptured(const ar::Frame& frame) {
 }
 
 void CaptureController::updateScanFullProgress() {
-    auto engine = renderer.ovFusion();
+    auto engine = engines.ovFusion();
     controls_.scanFullProgress = engine ? engine->voxelFillRatio() / (AppUI::isPhone() ? 0.42f : 0.975f) : 0;
     if (controls_.scanFullProgress >= 0.5f && controls_.scanFullProgressHidden) {
         controls_.scanFullProgressHidden = false;
@@ -437,9 +434,7 @@ void CaptureController::updateTrackingStatus(const ar::Frame& frame) {
 }
 
 void CaptureController::refresh() {
-    const bool everyTime = mode_ == ScanMode::LowRes || mode_ == ScanMode::PointCloud;
-    if (everyTime || renderFrameIndex_ % 2 == 0) renderer.update(session->currentFrame());
-    ++renderFrameIndex_;
+    renderer.update(session->currentFrame());
 }
 
 }

@@ -49,7 +49,8 @@ public:
     CaptureController(std::unique_ptr<ar::Session> session, CaptureView& view);
     ~CaptureController();
 
-    Renderer renderer;
+    LiveEngines engines;
+    Renderer renderer{engines};
     FrameSaver frameSaver;
     std::unique_ptr<ar::Session> session;
 
@@ -71,8 +72,8 @@ public:
     /// Later recordings are ordinary scans again, which extend nothing. After a hand-over this comes by itself; call it when the user leaves without a recording.
     void endProjectCapture();
 
-    ScanMode mode() const { return mode_; }
-    /// Applies a mode to engine and view; `BasicFusion` only shows, it doesn't record.
+    ScanMode mode() const { return engines.mode; }
+    /// Applies a mode to engines and view. `BasicFusion` is for trying out the dense engine: no screen offers it, and it doesn't record.
     void scanModeSelected(ScanMode mode);
     void setMaxDepth(float metres);
     void setVoxelSize(float metres);
@@ -96,11 +97,11 @@ public:
     void startCaptureAlignedToReference(const Scan& alignmentScan, std::shared_ptr<const SimpleCloud> reference, const Eigen::Matrix4f& alignmentFromReference);
     void showReturnToOriginalLocationMessage();
 
-    bool isRecording() const { return renderer.recordingState == Renderer::RecordingState::recording; }
+    bool isRecording() const { return engines.recordingState == LiveEngines::RecordingState::recording; }
     bool isSaving() const { return saving_; }
     void recordTapped() { if (controls_.recordButtonEnabled && !controls_.recordButtonBusy) toggleRecording(true); }
     void pauseTapped();
-    bool isPaused() const { return isRecording() && renderer.isPaused; }
+    bool isPaused() const { return isRecording() && engines.isPaused; }
     void resetTapped();
     /// Starts a recording, or stops the running one and saves it.
     void toggleRecording(bool checkDisk);
@@ -137,18 +138,17 @@ private:
 
     CaptureView& view_;
     Controls controls_;
-    ScanMode mode_ = ScanMode::LowRes;
     LowResVizMode lowResVizMode_ = LowResVizMode::transparentWireframe;
     std::shared_ptr<Scan> mergeWithScan_;
     std::optional<ar::WorldMap> initialWorldMap_;
     std::chrono::steady_clock::time_point recordStartDate_;
     const double clockBegan_ = monotonicTime();   ///< frames are recorded at the session's pace, however fast they are worked through
-    uint64_t sessionFrameIndex_ = 0, renderFrameIndex_ = 0;
+    uint64_t sessionFrameIndex_ = 0;
     ar::Tracking tracking_ = ar::Tracking::NotAvailable;
     bool saving_ = false, hasLookedForSurface_ = false;
     std::shared_ptr<Recording> recording_;   ///< until it is saved or left for later
     std::string savingTitle_ = "Saving", unsavedReason_;
-    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>();
     SerialQueue saveQueue_;   ///< ends first
 };
 

@@ -147,7 +147,7 @@ void FrameSaver::tell(const std::string& reason) {
     logLine("[capture] " + reason);
     const bool full = tellsOfFullDisk(reason);
     if ((full ? toldFull_ : told_).exchange(true)) return;
-    MainQueue::shared().post([this, full, reason] {
+    MainQueue::shared().post(std::weak_ptr(alive_), [this, full, reason] {
         if (full && diskFull) diskFull();
         if (!full && writeFailed) writeFailed(reason);
     });

@@ -29,7 +29,6 @@ public:
     std::deque<Pose> velocityPoses;          ///< the last five, newest first
     bool savingImagesEnabled = true, savingDepthEnabled = true, savingConfidenceEnabled = true;
     std::atomic<bool> leavesCoresFree = false;   ///< a live picture needs them more than the images do
-    SerialQueue imageQueue;
     // Both are called once a recording, on the main thread.
     std::function<void(const std::string& reason)> writeFailed;
     std::function<void()> diskFull;
@@ -52,7 +51,7 @@ public:
     /// Whether the image queue has enough to do: the session then waits with its next frame.
     bool isFull() const { return imageQueue.pending() >= 12; }
 
-    /// What the live engines have taken, for the journal. Called on the drawing queue.
+    /// What the live engines have taken, for the journal. Called on their queue.
     void keepDepth(const std::shared_ptr<Recording>& recording, const ar::Frame& frame, PixelsF metres);
     void keepPoints(const std::shared_ptr<Recording>& recording, std::vector<ParticleUniforms> points);
 
@@ -72,6 +71,10 @@ private:
     std::optional<ar::Location> lastLocationResult_;
     bool locating_ = false;
     std::atomic<bool> told_ = false, toldFull_ = false;   ///< in this recording
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>();
+
+public:
+    SerialQueue imageQueue;   ///< ends first
 };
 
 }

@@ -25,10 +25,7 @@ Result<Sensor> Sensor::at(const ar::WorldMap& map) {
 
 LiveSession::LiveSession(CaptureController& controller) : controller_(controller) {}
 
-LiveSession::~LiveSession() {
-    *alive_ = false;
-    next_.cancel();
-}
+LiveSession::~LiveSession() { next_.cancel(); }
 
 void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void>&)> done) {
     const auto busy = [this] { return controller_.isRecording() || controller_.isSaving(); };
@@ -41,10 +38,10 @@ void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void
     opening_ = true, recordsNext_ = false;
     if (!driver_) sensor_ = sensor;
     if (changed) changed();
-    runInBackground(Priority::UserInitiated, [=, this, alive = alive_, steering = steering_] {
+    runInBackground(Priority::UserInitiated, [=, this, alive = std::weak_ptr(alive_), steering = steering_] {
         auto source = std::make_shared<Result<std::unique_ptr<ar::FrameSource>>>(sensor.open(steering));
-        MainQueue::shared().post([=, this] {
-            if (!*alive || number != requests_) return;   // another was chosen meanwhile
+        MainQueue::shared().post(alive, [=, this] {
+            if (number != requests_) return;   // another was chosen meanwhile
             opening_ = false;
             Result<void> result;
             if (!*source) result = source->failure();
@@ -91,7 +88,7 @@ void LiveSession::recordTapped(std::function<void(const Result<void>&)> opened) 
 
 void LiveSession::schedule(double seconds) {
     next_.cancel();
-    if (shown_) next_ = MainQueue::shared().after(keepsPace_ ? seconds : 1e-4, [this, alive = alive_] { if (*alive) tick(); });
+    if (shown_) next_ = MainQueue::shared().after(keepsPace_ ? seconds : 1e-4, [this] { tick(); });
 }
 
 void LiveSession::tick() {

@@ -72,7 +72,7 @@ private:
     bool opening_ = false, shown_ = true, ended_ = false, failed_ = false, keepsPace_ = true, recordsNext_ = false;
     double clock_ = 0;      ///< the main clock at the session's second 0
     Timer next_;
-    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>();
 };
 
 }

@@ -27,9 +27,8 @@ SessionDriver::Step SessionDriver::step() {
         if (!started_) return Step::Ended;   // refused, and told why
         if (frame->recorded) controller_.processFrame(frame);   // a replay's first frame counts too
     }
-    // The display refreshes twice a frame; the fusion's view uses every second of them.
-    for (int refresh = 0; refresh < (controller_.mode() == ScanMode::HighRes ? 2 : 1); ++refresh) controller_.refresh();
-    if (!options_.live) controller_.renderer.finish();
+    controller_.refresh();
+    if (!options_.live) controller_.engines.finish(), controller_.renderer.finish();
     return Step::Frame;
 }
 

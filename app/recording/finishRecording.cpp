@@ -125,7 +125,7 @@ Result<void> fuse(Recording& recording, const std::vector<Journal::DepthFile>& d
             engine = std::make_shared<OVFusion>();
             engine->setup(fusionSetup(frame, depth->image, recording.voxelSize, false));
         }
-        for (int i = 0; i < times; ++i) engine->processARFrame(frame), engine->finish();
+        for (int i = 0; i < times; ++i) engine->integrate(frame), engine->finish();
     });
     recording.engine = engine;
     return fused;

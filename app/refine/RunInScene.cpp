@@ -64,7 +64,7 @@ void RunInScene::show(std::vector<mvicp::ShownFrame> frames) {
             node->setTransform(frames[i].worldFromCamera);
             if (frames[i].showsCamera) addCamera(*node);
             node->setHidden(true);
-            MainQueue::shared().after(betweenFrames * double(i), [node = std::weak_ptr(node)] { if (auto there = node.lock()) there->setHidden(false); });
+            MainQueue::shared().after(betweenFrames * double(i), std::weak_ptr(node), [node = node.get()] { node->setHidden(false); });
             NodePtr& place = shown->nodes[frames[i].index];
             if (place) place->removeFromParent();
             root->addChild(place = node);

@@ -70,7 +70,7 @@ void BarcodeScreen::look(const view3d::Picture& picture) {
     reading_.async([this, grey = greyOf(picture)] {
         const auto code = watch_.look(grey);
         looked_ = true;
-        if (code) MainQueue::shared().post([screen = QPointer(this), code] { if (screen) screen->found(*code); });
+        if (code) MainQueue::shared().post(QPointer(this), [this, code] { found(*code); });
     });
 }
 

@@ -1,6 +1,5 @@
 #include "core/Fusion/Fusion.h"
 
-
 #include <algorithm>
 
 void Fusion::setup(const FusionSetupArgs& args) {
@@ -23,9 +22,9 @@ Eigen::Matrix4f Fusion::arkitToInternal(const Eigen::Matrix4f& worldFromCamera) 
     return pose;
 }
 
-bool Fusion::processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) {
-    if (depth.empty() || !beginFrame(worldFromCamera)) return false;
-    integrate([this, depth = depth, pose = arkitToInternal(worldFromCamera)]() mutable {
+bool Fusion::integrate(const DepthFrame& frame) {
+    if (frame.depth.empty() || !beginFrame(frame.worldFromCamera)) return false;
+    runFrame([this, depth = frame.depth, pose = arkitToInternal(frame.worldFromCamera)]() mutable {
         if (setup_.use_weird_depth_offset)
             for (float& d : depth.data) d -= depthOffset;
         pipeline_->process_live_frame(depth, pose);

@@ -11,8 +11,7 @@ public:
     ~Fusion() override { finish(); }
 
     void setup(const FusionSetupArgs& args) override;
-    bool processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) override;
-    bool processARFrame(const DepthFrame&) override { return false; }
+    bool integrate(const DepthFrame& frame) override;
     ColorRenderBuffer getColorRenderBuffer() override;
     SaveAnchorReturnInfo saveMesh(const std::string& path, const Job& job = {}) override;
     /// This engine has no limit.

@@ -49,10 +49,8 @@ public:
 
     /// Once, before all others.
     virtual void setup(const FusionSetupArgs& args) = 0;
-    /// Integrates a frame's depth: `Fusion` by the first, `OVFusion` by the second; the other one does nothing.
-    /// False when the frame was dropped because the one before isn't done, or because it has no depth.
-    virtual bool processFrame(const PixelsF& depth, const Eigen::Matrix4f& worldFromCamera) = 0;
-    virtual bool processARFrame(const DepthFrame& frame) = 0;
+    /// Takes a frame's depth in. False when the frame was dropped because the one before isn't done, or because it has no depth.
+    virtual bool integrate(const DepthFrame& frame) = 0;
     /// Draws the surface as seen from the pose. Ignored while an earlier picture is still being drawn.
     virtual void surfacePrediction(const Eigen::Matrix4f& worldFromCamera) = 0;
     virtual ColorRenderBuffer getColorRenderBuffer() = 0;

@@ -52,7 +52,7 @@ bool LiveEngine::beginFrame(const Eigen::Matrix4f& worldFromCamera) {
     return worldFromCamera.allFinite() && !integrating_.exchange(true);
 }
 
-void LiveEngine::integrate(std::function<void()> task) {
+void LiveEngine::runFrame(std::function<void()> task) {
     worker_.run([this, task = std::move(task)] {
         struct End {
             std::atomic<bool>& flag;

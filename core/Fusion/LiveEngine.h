@@ -41,10 +41,10 @@ public:
     void finish() override { worker_.finish(); }
 
 protected:
-    /// Takes the turn of a frame, which ends with the task of `integrate`. False while another frame has it,
+    /// Takes the turn of a frame, which ends with the task of `runFrame`. False while another frame has it,
     /// and for a pose that is none. A picture in the works is no reason: slow pictures must not cost surface.
     bool beginFrame(const Eigen::Matrix4f& worldFromCamera);
-    void integrate(std::function<void()> task);
+    void runFrame(std::function<void()> task);
     /// Runs on the engine's thread and waits for it.
     void runAndWait(std::function<void()> task);
 

@@ -58,7 +58,7 @@ PixelsF OVFusion::maskedDepth(const DepthFrame& frame, PixelsF* others) const {
     return depth;
 }
 
-bool OVFusion::processARFrame(const DepthFrame& frame) {
+bool OVFusion::integrate(const DepthFrame& frame) {
     if (frame.depth.empty()) {
         logLine(" -- depth was null, return");
         return false;
@@ -68,7 +68,7 @@ bool OVFusion::processARFrame(const DepthFrame& frame) {
                             frame.intrinsics(0, 2), frame.intrinsics(1, 2)};
     PixelsF others;
     PixelsF masked = maskedDepth(frame, &others);
-    integrate([this, camera, depth = std::move(masked), others = std::move(others), pose = flipCameraAxes(frame.worldFromCamera)] {
+    runFrame([this, camera, depth = std::move(masked), others = std::move(others), pose = flipCameraAxes(frame.worldFromCamera)] {
         camera_ = camera;
         const DepthView view(depth.data.data(), camera.scaledTo(depth.width, depth.height), pose, volume_->voxelScale,
                              volume_->truncation);

@@ -18,8 +18,7 @@ public:
     ~OVFusion() override { finish(); }
 
     void setup(const FusionSetupArgs& args) override;
-    bool processFrame(const PixelsF&, const Eigen::Matrix4f&) override { return false; }
-    bool processARFrame(const DepthFrame& frame) override;
+    bool integrate(const DepthFrame& frame) override;
     ColorRenderBuffer getColorRenderBuffer() override;
     /// The result's `offset` moves the mesh's middle to the origin.
     SaveAnchorReturnInfo saveMesh(const std::string& path, const Job& job = {}) override;

@@ -31,8 +31,7 @@ void OrientationDetector::handleDeviceMotion(const Eigen::Vector3f& gravity) {
         if ((vector.down - gravity).norm() < (nearest->down - gravity).norm()) nearest = &vector;
     if (nearest->orientation == orientation_ || !supportedOrientations.count(nearest->orientation)) return;
     orientation_ = nearest->orientation;
-    MainQueue::shared().post([this, alive = std::weak_ptr(alive_), now = orientation_] {
-        if (alive.expired()) return;
+    MainQueue::shared().post(std::weak_ptr(alive_), [this, now = orientation_] {
         NotificationCenter::shared().post(changed, now);
         if (orientationChanged) orientationChanged(now);
     });

@@ -29,5 +29,5 @@ public:
 
 private:
     DeviceOrientation orientation_ = DeviceOrientation::Unknown;
-    std::shared_ptr<int> alive_ = std::make_shared<int>();  ///< ends with the detector; notices may come later
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>();  ///< ends with the detector; notices may come later
 };

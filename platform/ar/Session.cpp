@@ -50,7 +50,7 @@ const FrameContent::Depth* Frame::depth() const {
     return depth_ ? &*depth_ : nullptr;
 }
 
-Session::Session(std::unique_ptr<FrameSource> source, uint32_t origin) : source_(std::move(source)), placeFromWorld_(drawOrigin(origin)) {}
+Session::Session(std::unique_ptr<FrameSource> source, uint32_t origin) : source_(std::move(source)), placeFromWorld_(!origin && source_->isTracked() ? Eigen::Matrix4f(Eigen::Matrix4f::Identity()) : drawOrigin(origin)) {}
 Session::~Session() = default;
 
 void Session::run(const Configuration& configuration, const Options& options) {

@@ -32,7 +32,8 @@ public:
     /// Whether the device's sensor can make mesh anchors. The simulated one can.
     static bool supportsSceneReconstruction() { return true; }
 
-    /// `origin` chooses where the session's coordinates begin; 0 draws a new place each time.
+    /// `origin` chooses where the session's coordinates begin; 0 draws a new place each time, but a replay
+    /// lies where its scan does.
     explicit Session(std::unique_ptr<FrameSource> source, uint32_t origin = 0);
     ~Session();
 

@@ -107,7 +107,6 @@ Result<std::unique_ptr<WebLogin>> WebLogin::start(const std::function<std::strin
 }
 
 WebLogin::~WebLogin() {
-    *alive_ = false;
     if (thread_.joinable()) {
         eventfd_write(stop_, 1);
         thread_.join();
@@ -117,14 +116,14 @@ WebLogin::~WebLogin() {
 }
 
 void WebLogin::tell(const Result<std::string>& callback) const {
-    MainQueue::shared().post([alive = alive_, done = done_, callback] { if (*alive) done(callback); });
+    MainQueue::shared().post(std::weak_ptr(alive_), [done = done_, callback] { done(callback); });
 }
 
 void WebLogin::listen() {
     // Nobody waits for the desktop's tools when the login is given up meanwhile.
-    std::thread([page = page_, alive = alive_, done = done_] {
+    std::thread([page = page_, alive = std::weak_ptr(alive_), done = done_] {
         registerProgram();
-        openInBrowser(page, [=](const Result<void>& opened) { if (!opened && *alive) done(opened.failure()); });
+        openInBrowser(page, [=](const Result<void>& opened) { if (!opened && !alive.expired()) done(opened.failure()); });
     }).detach();
     for (;;) {
         pollfd files[] = {{socket_, POLLIN, 0}, {stop_, POLLIN, 0}};

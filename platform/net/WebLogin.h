@@ -32,7 +32,7 @@ private:
     std::string state_, page_, path_;
     int socket_ = -1, stop_ = -1;
     std::function<void(const Result<std::string>&)> done_;
-    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);  ///< used on the main thread only
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>();
     std::thread thread_;
 };
 

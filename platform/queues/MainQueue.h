@@ -41,12 +41,13 @@ public:
     static bool isMainThread();
 
     void post(Work work) { after(0, std::move(work)); }
+    template <class Owner> void post(Owner owner, Work work) { after(0, std::move(owner), std::move(work)); }
     /// Runs `work` once, `seconds` from now.
     Timer after(double seconds, Work work);
-    /// The same, unless `owner`, a pointer that empties itself such as QPointer, is empty by then.
+    /// The same, unless `owner` is gone by then: a weak_ptr, or another pointer that empties itself such as QPointer.
     template <class Owner>
     Timer after(double seconds, Owner owner, Work work) {
-        return after(seconds, [owner = std::move(owner), work = std::move(work)] { if (owner) work(); });
+        return after(seconds, [owner = std::move(owner), work = std::move(work)] { if (isThere(owner)) work(); });
     }
 
     /// Runs all that is due, including what that work posts for now at once; returns whether anything ran.
@@ -66,6 +67,8 @@ private:
         Work work;
         std::shared_ptr<bool> cancelled;
     };
+    template <class Owner> static bool isThere(const Owner& owner) { return bool(owner); }
+    template <class T> static bool isThere(const std::weak_ptr<T>& owner) { return !owner.expired(); }
     static bool later(const Entry& a, const Entry& b) { return a.due != b.due ? a.due > b.due : a.number > b.number; }
 
     std::mutex mutex_;

@@ -233,7 +233,7 @@ TEST_F(Capture, APauseTakesNothingIn) {
     open(ar::simulatedSource(walk("table", 5)), ScanMode::HighRes);
     CaptureController& capture = *controller;
     SessionDriver driver(capture, {.checksDisk = false});
-    const auto walkTo = [&](double seconds) { while (driver.time() < seconds && driver.step() == SessionDriver::Step::Frame) {} };
+    const auto walkTo = [&](double seconds) { while (driver.time() < seconds && driver.step() != SessionDriver::Step::Ended) {} };
     struct Kept {
         int64_t photographs;
         size_t fused;
@@ -243,9 +243,9 @@ TEST_F(Capture, APauseTakesNothingIn) {
     const auto kept = [&] {
         capture.frameSaver.imageQueue.wait();
         const fs::path journal = capture.currentScan->url / ".recording";
-        return Kept{capture.frameSaver.currentFrameIndex, capture.renderer.framesIntegrated(), fs::file_size(journal / "journal")};
+        return Kept{capture.frameSaver.currentFrameIndex, capture.engines.framesIntegrated(), fs::file_size(journal / "journal")};
     };
-    while (!capture.isRecording() && driver.step() == SessionDriver::Step::Frame) {}
+    while (!capture.isRecording() && driver.step() != SessionDriver::Step::Ended) {}
     capture.pauseTapped();   // in the first moment, before there is an engine
     EXPECT_TRUE(capture.isPaused());
     const Kept first = kept();
@@ -282,11 +282,11 @@ TEST_F(Capture, ARecordingOfNothingSaysWhy) {
         controller->setDepthMaskMode(c.mask);
         controller->setMaxDepth(c.reach);
         SessionDriver driver(*controller, {.checksDisk = false});
-        while (driver.time() < 4 && driver.step() == SessionDriver::Step::Frame) {}
+        while (driver.time() < 4 && driver.step() != SessionDriver::Step::Ended) {}
         EXPECT_EQ(std::count(screen.said.begin(), screen.said.end(), c.why), 1);
         controller->setDepthMaskMode(DepthMaskModeNone);
         controller->setMaxDepth(2);
-        while (driver.step() == SessionDriver::Step::Frame) {}
+        while (driver.step() != SessionDriver::Step::Ended) {}
         driver.finish();
         ASSERT_TRUE(screen.saved);
         EXPECT_GT(screen.saved->scanInfo->numFaces, 1000);
@@ -316,7 +316,7 @@ TEST_F(Capture, HighResScanIsTrueWithinHalfAVoxel) {
     EXPECT_LT(error(*screen.saved), 0.0045f);
     EXPECT_FLOAT_EQ(screen.saved->scanInfo->captureResolution, 0.009f);
     EXPECT_EQ(screen.saved->numDepthImages(), 0u);
-    EXPECT_FALSE(controller->renderer.fusion());
+    EXPECT_FALSE(controller->engines.fusion());
 }
 
 TEST_F(Capture, ObjectMaskKeepsTheThingsOnTheTable) {
@@ -345,7 +345,7 @@ TEST_F(Capture, PicturesWithoutAnObjectAreFusedWhole) {
     AppSettings::depthMaskMode.set(DepthMaskModeSaliency);
     int pictures = 0;
     open(std::make_unique<Wall>(), ScanMode::HighRes);
-    controller->renderer.setSaliency([&](const Pixels8&) -> Result<PixelsF> {
+    controller->engines.setSaliency([&](const Pixels8&) -> Result<PixelsF> {
         if (++pictures > 2) return Failure{"Out of order"};
         return PixelsF(320, 320, 1, 0.f);
     });
@@ -528,7 +528,7 @@ TEST_F(Capture, ObjectsComeWithoutTheirTableInReplaysToo) {
     open(std::move(*replay), ScanMode::HighRes);
     controller->setDepthMaskMode(DepthMaskModeSaliency);
     int pictures = 0;
-    controller->renderer.setSaliency([&](const Pixels8&) { return ++pictures, PixelsF(320, 320, 1, 1.f); });
+    controller->engines.setSaliency([&](const Pixels8&) { return ++pictures, PixelsF(320, 320, 1, 1.f); });
     record();
     AppSettings::depthMaskMode.set(DepthMaskModeNone);
     ASSERT_TRUE(screen.saved);
@@ -664,24 +664,24 @@ TEST(FrameSaver, EqualTimesGiveNoSpeed) {
     EXPECT_EQ(saver.averageVelocity(), 0);
 }
 
-TEST(LiveRenderer, PointsOfTheGrid) {
-    const auto grid = Renderer::makeGridPoints(1920, 1440);
+TEST(LiveEngines, PointsOfTheGrid) {
+    const auto grid = LiveEngines::makeGridPoints(1920, 1440);
     ASSERT_EQ(grid.size(), 35u * 26);
     EXPECT_NEAR(grid[34 + 35].x(), 1939.9f, 0.1f);
 }
 
-TEST(LiveRenderer, PointsCoverThePictureOfEachSensor) {
-    Renderer renderer;
-    renderer.vizMode = Renderer::MeshVizMode::pointCloud;
+TEST(LiveEngines, PointsCoverThePictureOfEachSensor) {
+    LiveEngines engines;
+    engines.mode = ScanMode::PointCloud;
     for (int width : {1920, 640}) {
         ar::SimulatedWalk walk{.scene = ar::SimulatedScene::named("table")};
         walk.sensor.width = width, walk.sensor.height = width * 3 / 4;
         ar::Session session(ar::simulatedSource(walk));
         session.run({}, {});
-        renderer.allocateParticlesBuffer();
-        renderer.update(session.next());
-        renderer.finish();
-        const auto points = renderer.particles()->points();
+        engines.allocateParticlesBuffer();
+        engines.take(session.next());
+        engines.finish();
+        const auto points = engines.particles()->points();
         EXPECT_GT(std::count_if(points.begin(), points.end(), [](const auto& point) { return point.depth > 0; }), 700) << width;
     }
 }

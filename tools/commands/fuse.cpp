@@ -53,7 +53,7 @@ void fuse(const Arguments& arguments) {
         if (!frame) continue;
         if (!engine) engine = engineFor(*frame, dense);
         fitToSetup(*frame, engine->fusionParams());
-        used += dense ? engine->processFrame(frame->depth, frame->worldFromCamera) : engine->processARFrame(*frame);
+        used += engine->integrate(*frame);
         engine->finish();  // so that none is dropped
     }
     frames.tell(job, frames.size() - used);

@@ -144,7 +144,7 @@ Result<void> inspectHashed(const LoadedFrames& frames, bool hasOffset, const std
             }
             fitToSetup(frame, engine.fusionParams());
             const Stopwatch watch;
-            engine.processARFrame(frame);
+            engine.integrate(frame);
             engine.finish();
             logFormat("  OVFusion processARFrame took %5.2f ms ", watch.seconds() * 1000);
             engine.surfacePrediction(frame.worldFromCamera);

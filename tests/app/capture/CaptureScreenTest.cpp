@@ -172,7 +172,7 @@ TEST_F(CaptureScreenTest, SettingsCountAtOnceAndWarnOnce) {
         click("segment-Object");
         EXPECT_EQ(text("message-title"), "Object Masking");
         press(Qt::Key_Escape);
-        EXPECT_EQ(screen->controller().renderer.depthMaskMode(), DepthMaskModeSaliency);
+        EXPECT_EQ(screen->controller().engines.depthMaskMode(), DepthMaskModeSaliency);
         click("segment-None");
         click("segment-Object");
         EXPECT_FALSE(has("message-title"));
@@ -230,7 +230,7 @@ TEST_F(CaptureScreenTest, DebugOptionsChangeWhatRuns) {
     click("console-options");
     EXPECT_TRUE(has("option-Fill"));
     drag(at("slider-Next volume's width", 0.5), at("slider-Next volume's width", 1));
-    EXPECT_EQ(screen->controller().renderer.volumeWidth, 768);
+    EXPECT_EQ(screen->controller().engines.volumeWidth, 768);
     click("segment-Grid");
     EXPECT_TRUE(screen->grid());
     click("segment-Wireframe");

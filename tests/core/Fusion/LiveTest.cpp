@@ -22,8 +22,7 @@ DepthFrame frame(int i) {
 }
 
 void feed(IFusion& engine, const DepthFrame& frame) {
-    engine.processARFrame(frame);
-    engine.processFrame(frame.depth, frame.worldFromCamera);
+    engine.integrate(frame);
     engine.finish();
 }
 
@@ -83,7 +82,7 @@ TEST(LiveEngines, TakeCallsFromAnyThread) {
     for (int i = 0; i < 4; ++i)
         threads.emplace_back([&, i] {
             for (int k = 0; k < 30; ++k) {
-                taken += engine.processARFrame(seen);
+                taken += engine.integrate(seen);
                 engine.surfacePrediction(seen.worldFromCamera);
                 engine.setSaliencyBuffer(PixelsF(k + 1, k + 1, 1, 1.f));
                 predictedPicture(engine);
@@ -166,7 +165,7 @@ TEST(OVFusion, WhatTheObjectMaskOnceLetInByMistakeGoesAgain) {
         OVFusion engine;
         engine.setup(fusionSetup(frame, {width, height}, 0.009f, false));
         auto feed = [&](int frames, const PixelsF& mask) {
-            for (int i = 0; i < frames; ++i) engine.setSaliencyBuffer(mask), engine.processARFrame(frame), engine.finish();
+            for (int i = 0; i < frames; ++i) engine.setSaliencyBuffer(mask), engine.integrate(frame), engine.finish();
         };
         engine.setDepthMaskMode(objectOnly ? DepthMaskModeSaliency : DepthMaskModeNone);
         feed(8, all);

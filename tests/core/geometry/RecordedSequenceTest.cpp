@@ -94,7 +94,7 @@ TEST(RecordedSequence, MixedSizesMakeOneWall) {
         DepthFrame frame = load_depth_image(data, 0, false).value();
         if (&data == &frames[0]) engine.setup(fusionSetup(frame, {frame.depth.width, frame.depth.height}, 0.01f, false));
         fitToSetup(frame, engine.fusionParams());
-        ASSERT_TRUE(engine.processARFrame(frame));
+        ASSERT_TRUE(engine.integrate(frame));
         engine.finish();
     }
     ASSERT_TRUE(engine.saveMesh(folder.path() / "wall.obj").success);
