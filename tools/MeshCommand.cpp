@@ -11,7 +11,7 @@
 
 std::vector<Option> meshOptions(std::vector<Option> own) {
     own.push_back({"out", "FILE", "the new file, when an OBJ file is named"});
-    own.push_back({"drop-texture", "", "goes on although the scan's texture is lost"});
+    own.push_back({"drop-texture", "", "continues although the scan's texture is lost"});
     return own;
 }
 
@@ -33,7 +33,7 @@ void runOnMesh(const Arguments& arguments, const std::string& title, const MeshF
         if (!output.empty()) throw UsageError("--out is for OBJ files; a scan keeps the result itself");
         auto scan = openScan(word);
         if (scan->hasTextureFiles() && !arguments.has("drop-texture"))
-            throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
+            throw CommandError("The scan has a texture, which would be lost; --drop-texture continues");
         auto edited = editMesh(*scan, work, true, job);
         if (!edited) throw CommandError(edited.reason());
         info = *edited;

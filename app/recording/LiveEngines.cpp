@@ -48,15 +48,13 @@ void LiveEngines::setDepthMaskMode(DepthMaskMode mode) {
     if (auto engine = ovFusion()) engine->setDepthMaskMode(mode);
 }
 
-
 std::shared_ptr<IFusion> LiveEngines::takeFusion() {
-    std::lock_guard lock(mutex_);
-    ovFusion_.reset();
-    return std::exchange(fusion_, nullptr);
+    ovFusion_.store({});
+    return fusion_.exchange(nullptr);
 }
 
 void LiveEngines::allocateParticlesBuffer() {
-    set(particles_, mode == ScanMode::PointCloud ? std::make_shared<PointRing>() : nullptr);   // the old one may still be being saved
+    particles_ = mode == ScanMode::PointCloud ? std::make_shared<PointRing>() : nullptr;   // the old one may still be being saved
     recordingState = RecordingState::recording;
 }
 
@@ -143,7 +141,7 @@ void LiveEngines::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
     ring.add(particles);
     lastCameraTransform_ = frame.worldFromCamera;
     ++integrated_;
-    if (auto recorder = get(recorder_); recorder && recorder->sampled) recorder->sampled(std::move(particles));
+    if (const std::shared_ptr<Recorder> recorder = recorder_; recorder && recorder->sampled) recorder->sampled(std::move(particles));
 }
 
 // ---- fusion
@@ -169,15 +167,15 @@ void LiveEngines::setupFusion(const ar::Frame& frame) {
     logFormat("  |  image size:   %4i  %4i ", args.image_width, args.image_height);
     logFormat("  |  depth size:   %4i  %4i ", args.depth_width, args.depth_height);
     logFormat("  |  render size:  %4i  %4i ", args.render_width, args.render_height);
-    std::lock_guard lock(mutex_);
-    fusion_ = engine, ovFusion_ = hashed;
+    ovFusion_ = hashed;
+    fusion_ = engine;
 }
 
 void LiveEngines::feed(IFusion& engine, const ar::Frame& frame) {
     const ar::FrameContent::Depth* depth = frame.depth();
     if (!depth || isPaused || !engine.integrate({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera})) return;
     ++integrated_;
-    const auto recorder = get(recorder_);
+    const std::shared_ptr<Recorder> recorder = recorder_;
     if (const auto hashed = ovFusion(); hashed && recorder && recorder->fused) recorder->fused(frame, *hashed);
 }
 
@@ -204,7 +202,7 @@ void LiveEngines::runSaliency(const ar::FramePtr& frame) {
         const auto colour = frame->colour(ml::SaliencyModel::size);
         Result<PixelsF> map = colour ? saliency_(*colour) : Failure{"There are no pictures to find the object in"};
         if (auto engine = ovFusion()) {   // none any more when the scan was saved meanwhile
-            auto recorder = get(recorder_);
+            const std::shared_ptr<Recorder> recorder = recorder_;
             if (!map && recorder && recorder->unmasked) recorder->unmasked(map.reason());
             engine->setSaliencyBuffer(map ? std::move(*map) : PixelsF());   // never that of another picture
             feed(*engine, *frame);

@@ -7,9 +7,11 @@
 #include "platform/queues/BackgroundQueue.h"
 
 #include <array>
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <memory>
+#include <mutex>
 
 namespace capture {
 
@@ -42,12 +44,12 @@ public:
     void setDepthMaskMode(DepthMaskMode mode);
 
     /// Null until a recording has its first depth.
-    std::shared_ptr<IFusion> fusion() const { return get(fusion_); }
-    std::shared_ptr<OVFusion> ovFusion() const { return get(ovFusion_); }   ///< null for the other engine
+    std::shared_ptr<IFusion> fusion() const { return fusion_; }
+    std::shared_ptr<OVFusion> ovFusion() const { return ovFusion_; }   ///< null for the other engine
     /// Hands the engine over; the next recording gets a new one.
     std::shared_ptr<IFusion> takeFusion();
     /// The points of the last recording, which stay; null before the first.
-    std::shared_ptr<PointRing> particles() const { return get(particles_); }
+    std::shared_ptr<PointRing> particles() const { return particles_; }
 
     /// Finds the object that a picture is about: 0.5 and more for it, less for the rest. Called on a queue of its own.
     /// A picture without an answer is fused whole.
@@ -61,7 +63,7 @@ public:
         std::function<void(std::vector<ParticleUniforms> points)> sampled;
         std::function<void(const std::string& reason)> unmasked;   ///< a frame was fused whole though only the object was wanted
     };
-    void setRecorder(Recorder recorder) { set(recorder_, std::make_shared<Recorder>(std::move(recorder))); }
+    void setRecorder(Recorder recorder) { recorder_ = std::make_shared<Recorder>(std::move(recorder)); }
 
     /// Marks the start of a recording, with no points yet.
     void allocateParticlesBuffer();
@@ -79,9 +81,6 @@ public:
     SerialQueue& queue() { return queue_; }
 
 private:
-    template <class T> std::shared_ptr<T> get(const std::shared_ptr<T>& member) const { std::lock_guard lock(mutex_); return member; }
-    template <class T> void set(std::shared_ptr<T>& member, std::shared_ptr<T> value) { std::lock_guard lock(mutex_); member.swap(value); }
-
     void takeIn(const ar::FramePtr& frame);
     void setupFusion(const ar::Frame& frame);
     void integrateFrame(const ar::FramePtr& frame);
@@ -90,12 +89,12 @@ private:
     bool shouldAccumulate(const PointRing& ring, const ar::Frame& frame) const;
     void accumulatePoints(PointRing& ring, const ar::Frame& frame);
 
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     std::deque<ar::FramePtr> next_;   ///< wait for the queue
-    std::shared_ptr<IFusion> fusion_;
-    std::shared_ptr<OVFusion> ovFusion_;   ///< the same engine, when it is one
-    std::shared_ptr<PointRing> particles_;
-    std::shared_ptr<Recorder> recorder_;
+    std::atomic<std::shared_ptr<IFusion>> fusion_;
+    std::atomic<std::shared_ptr<OVFusion>> ovFusion_;   ///< the same engine, when it is one
+    std::atomic<std::shared_ptr<PointRing>> particles_;
+    std::atomic<std::shared_ptr<Recorder>> recorder_;
     Saliency saliency_;
     std::atomic<int> confidenceThreshold_ = 2, depthMaskMode_ = 0;
     std::atomic<float> maxDepth_ = 2;

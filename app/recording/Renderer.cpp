@@ -43,7 +43,7 @@ void Renderer::draw(const ar::FramePtr& frame) {
     const bool fuses = mode == ScanMode::HighRes || mode == ScanMode::BasicFusion;
     const auto points = mode == ScanMode::PointCloud ? engines_.particles() : nullptr;
     if (!fuses && !points) tweenedRgbLightness = tweenedRgbLightness + (rgbLightness - tweenedRgbLightness) * 0.015f;
-    const auto viewer = get(viewer_);
+    const std::shared_ptr<Viewer> viewer = viewer_;
     if (!viewer || !viewer->wants || !viewer->wants(*frame)) return;
     const ImageSize size = viewport;
     view3d::Frame picture = ar::cameraPicture(*frame, size.width, size.height);

@@ -23,17 +23,17 @@ public:
     std::atomic<float> rgbLightness = 1, tweenedRgbLightness = 1;
     std::atomic<ImageSize> viewport = ImageSize{960, 720};   ///< pixels of the picture, which the camera image fills
 
-    std::shared_ptr<Reference> mergeMesh() const { return get(mergeMesh_); }
-    std::shared_ptr<Reference> mergeCloud() const { return get(mergeCloud_); }
-    void setMergeMesh(std::shared_ptr<Reference> mesh) { set(mergeMesh_, std::move(mesh)); }
-    void setMergeCloud(std::shared_ptr<Reference> cloud) { set(mergeCloud_, std::move(cloud)); }
+    std::shared_ptr<Reference> mergeMesh() const { return mergeMesh_; }
+    std::shared_ptr<Reference> mergeCloud() const { return mergeCloud_; }
+    void setMergeMesh(std::shared_ptr<Reference> mesh) { mergeMesh_ = std::move(mesh); }
+    void setMergeCloud(std::shared_ptr<Reference> cloud) { mergeCloud_ = std::move(cloud); }
 
     /// Who looks at the view. `wants` is called on the drawing queue, `shows` on the thread that draws.
     struct Viewer {
         std::function<bool(const ar::Frame& frame)> wants;   ///< pictures of other frames aren't drawn
         std::function<void(view3d::Picture picture, const ar::Frame& frame)> shows;
     };
-    void setViewer(Viewer viewer) { set(viewer_, std::make_shared<Viewer>(std::move(viewer))); }
+    void setViewer(Viewer viewer) { viewer_ = std::make_shared<Viewer>(std::move(viewer)); }
 
     /// One refresh of the view. While the last one is still being drawn the newest frame waits.
     void update(const ar::FramePtr& frame);
@@ -42,9 +42,6 @@ public:
     size_t picturesDrawn() const { return pictures_; }
 
 private:
-    template <class T> std::shared_ptr<T> get(const std::shared_ptr<T>& member) const { std::lock_guard lock(mutex_); return member; }
-    template <class T> void set(std::shared_ptr<T>& member, std::shared_ptr<T> value) { std::lock_guard lock(mutex_); member.swap(value); }
-
     void draw(const ar::FramePtr& frame);
     void drawWorldMeshes(view3d::Frame& picture, const ar::Frame& frame);
     void drawVoxels(view3d::Frame& picture, const ar::Frame& frame);
@@ -52,10 +49,10 @@ private:
     void drawLimits(view3d::Frame& picture, const ar::Frame& frame);
 
     LiveEngines& engines_;
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     ar::FramePtr next_;     ///< waits for the queue
-    std::shared_ptr<Reference> mergeMesh_, mergeCloud_;
-    std::shared_ptr<Viewer> viewer_;
+    std::atomic<std::shared_ptr<Reference>> mergeMesh_, mergeCloud_;
+    std::atomic<std::shared_ptr<Viewer>> viewer_;
     std::atomic<bool> hasPosted_ = false;
     std::atomic<size_t> pictures_ = 0;
     Overlay overlay_;

@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
 namespace fs = std::filesystem;
 
@@ -41,13 +40,9 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
     fs::create_directories(deepest, error);
     if (error) return Failure{"Can't make the folder \"" + deepest.string() + "\": " + error.message()};
 
-    std::mutex mutex;
-    std::string reason;
+    const Job work = job.separate();
+    const auto check = [&](const Result<void>& written) { if (!written) work.fail(written.reason()); };
     std::atomic<int> done = 0;
-    auto check = [&](const Result<void>& written) {
-        std::lock_guard lock(mutex);
-        if (!written && reason.empty()) reason = written.reason();
-    };
     // Writes all of a frame but its photograph, which it returns.
     auto writeFrame = [&](int i) {
         const Eigen::Matrix4f pose = truePose(double(i));
@@ -65,10 +60,10 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
         if (created) video = std::move(*created);
         else check(created.failure());
     }
-    for (int begin = 0; begin < frames && reason.empty() && !job.cancelled(); begin += atOnce) {
+    for (int begin = 0; begin < frames && work.reason().empty(); begin += atOnce) {
         std::vector<Pixels8> photographs(size_t(std::min(atOnce, frames - begin)));
         parallelFor(photographs.size(), [&](size_t n) {
-            if (job.cancelled()) return;
+            if (work.cancelled()) return;
             const int i = begin + int(n);
             Pixels8 photograph = writeFrame(i);
             if (!video) {
@@ -78,23 +73,22 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
                 if (i == 0) check(writeThumbnail(folder, photograph));
                 photographs[n] = std::move(photograph);
             }
-            job.report(0.99f * float(++done) / float(frames));
+            work.report(0.99f * float(++done) / float(frames));
         });
-        if (!video || job.cancelled()) continue;
+        if (!video || work.cancelled()) continue;
         for (const Pixels8& photograph : photographs) check(video->add(photograph));
     }
-    if (video && reason.empty() && !job.cancelled()) check(video->finish());
+    if (video && work.reason().empty()) check(video->finish());
     video.reset();   // with what it wrote aside
-    if (job.cancelled()) check(Failure::cancelled());
 
-    if (const auto scan = Scan::init(folder); scan && reason.empty()) {
+    if (const auto scan = Scan::init(folder); scan && work.reason().empty()) {
         ScanInfo info;
         info.numImages = frames;
         info.captureMode = ScanMode::TrueDepth;
         scan->scanInfo = info;
         check(scan->saveScanInfo());
     }
-    if (reason.empty()) {
+    if (work.reason().empty()) {
         job.report(1);
         return {};
     }
@@ -103,5 +97,5 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
         fs::remove(small / frameFileName("frame", i, "jpg"), error);
     }
     for (const char* name : {"info.json", "thumb_00000.jpg", "frames.mp4", "images_resized", ""}) fs::remove(folder / name, error);   // folders only when nothing else is in them
-    return Failure{reason};
+    return Failure{work.reason()};
 }

@@ -8,7 +8,6 @@
 
 #include <Eigen/Geometry>
 #include <atomic>
-#include <mutex>
 
 namespace fs = std::filesystem;
 using Eigen::Vector3f;
@@ -142,16 +141,11 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
 
     std::vector<View> views(size_t(std::max(frames, 0)));
     std::vector<CameraFrame> records(views.size());
-    std::mutex mutex;
-    std::string reason;
+    const Job work = job.separate();
+    const auto check = [&](const Result<void>& written) { if (!written) work.fail(written.reason()); };
     std::atomic<int> done = 0;
-    auto check = [&](const Result<void>& written) {
-        if (written) return;
-        std::lock_guard lock(mutex);
-        if (reason.empty()) reason = written.reason();
-    };
     parallelFor(views.size(), [&](size_t i) {
-        if (job.cancelled() || !reason.empty()) return;
+        if (!work.reason().empty()) return;
         // Kept frames are that far apart in time; a walk with few frames goes faster.
         const double where = world->pathSeconds() / frames * double(i), time = double(i) * keptInterval;
         const Eigen::Matrix4f pose = world->handheldPose(where, path), later = world->handheldPose(where + 0.02, path);
@@ -182,12 +176,11 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         check(writeConfidenceImage(folder, record.frame_index, depth.confidence));
         views[i] = {pose.inverse(), std::move(depth.metres)};
         if (i % size_t(photographEvery) == 0) check(writeFrameImage(folder, record.frame_index, camera.colour(pose, uint32_t(i), &shut)));
-        std::lock_guard lock(mutex);
-        job.report(0.95f * float(++done) / float(frames));
+        work.report(0.95f * float(++done) / float(frames));
     });
 
-    const SimpleObjMesh mesh = reason.empty() && !job.cancelled() ? seenPart(world->surface(meshSpacing), views, camera) : SimpleObjMesh();
-    if (reason.empty() && !job.cancelled()) {
+    const SimpleObjMesh mesh = work.reason().empty() ? seenPart(world->surface(meshSpacing), views, camera) : SimpleObjMesh();
+    if (work.reason().empty()) {
         check(writeObj(folder / "export.obj", mesh, {}));
         if (auto scan = Scan::init(folder)) {
             ScanInfo info;
@@ -198,12 +191,11 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
             capture::fillScanInfoFromFrames(info, records);
             scan->scanInfo = info;
             check(scan->saveScanInfo());
-        } else if (reason.empty()) {
-            reason = "Can't open the scan \"" + folder.string() + "\"";
+        } else {
+            work.fail("Can't open the scan \"" + folder.string() + "\"");
         }
     }
-    if (job.cancelled() && reason.empty()) reason = Failure::cancelled().reason;
-    if (reason.empty()) {
+    if (work.reason().empty()) {
         job.report(1);
         return {};
     }
@@ -213,5 +205,5 @@ Result<void> SampleScan::write(const fs::path& folder, const Job& job) const {
         fs::remove(folder / frameFileName("depth", i, "png"), error), fs::remove(folder / frameFileName("conf", i, "png"), error);
     }
     fs::remove(folder, error);   // only when nothing else is in it
-    return Failure{reason};
+    return Failure{work.reason()};
 }

@@ -1,14 +1,12 @@
 #include "app/refine/ScanProcess.h"
 
 #include "app/refine/ScanPoints.h"
-
 #include "app/refine/Simplify.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/MeshEdit.h"
 #include "app/storage/ScanRun.h"
 #include "core/Fusion/Refine.h"
 #include "core/base/Log.h"
-#include "core/geometry/SimpleMesh.h"
 #include "core/geometry/SimpleObjMesh.h"
 #include "core/meshing/MeshFiles.h"
 #include "core/tex/QuickTexture.h"
@@ -61,12 +59,9 @@ Result<SaveAnchorReturnInfo> step(const char* name, const Job& job, Stage stage)
 Result<fs::path> meshToTexture(const Scan& scan, const fs::path& given, bool refined, const fs::path& folder, Job& job) {
     std::error_code error;
     if (!given.empty() && scan.scanInfo && scan.scanInfo->editTransform && fs::equivalent(given, scan.url / "textured_output.obj", error)) {
-        SimpleMesh mesh;
         const fs::path copy = folder / "captured_place.obj";
-        if (mesh.loadObj(given) != 0) return Failure{"Can't read \"" + given.string() + "\""};
-        mesh.applyTransform(scan.scanInfo->editTransform->inverse());
-        if (mesh.saveObj(copy) != 0) return Failure{"Can't write \"" + copy.string() + "\""};
-        return copy;
+        auto moved = changeMesh(given, copy, [&](SimpleMesh& mesh) { mesh.applyTransform(scan.scanInfo->editTransform->inverse()); });
+        return moved ? Result<fs::path>(copy) : moved.failure();
     }
     if (!given.empty()) return given;
     if (!refined && present(scan.url / "export.obj")) return scan.url / "export.obj";
@@ -97,14 +92,6 @@ std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
     if (present(scan / resized)) addPhotographs(resized);
     else if (present(folder / resized)) made.push_back(resized);
     return made;
-}
-
-Result<void> moveModel(const fs::path& path, const Eigen::Matrix4f& transform) {
-    SimpleMesh mesh;
-    if (mesh.loadObj(path) != 0) return Failure{"Can't read \"" + path.string() + "\""};
-    mesh.applyTransform(transform);
-    if (mesh.saveObj(path) != 0) return Failure{"Can't write \"" + path.string() + "\""};
-    return {};
 }
 
 bool texturedModelIsEdited(const Scan& scan) {
@@ -180,8 +167,11 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
     const bool refined = present(run->folder() / "export_refined.obj"), textured = present(run->folder() / "textured_output.obj");
     if (!refined && !textured) return Failure{"Processing made no model"};
     const bool keepsEdits = textured && texturedModelIsEdited(scan) && !losesEdits(scan);   // the edited model itself was colored
-    if (keepsEdits && scan.scanInfo->editTransform)
-        if (auto moved = moveModel(run->folder() / "textured_output.obj", *scan.scanInfo->editTransform); !moved) return moved.failure();
+    if (keepsEdits && scan.scanInfo->editTransform) {
+        const fs::path model = run->folder() / "textured_output.obj";
+        auto moved = changeMesh(model, model, [&](SimpleMesh& mesh) { mesh.applyTransform(*scan.scanInfo->editTransform); });
+        if (!moved) return moved.failure();
+    }
     std::vector<std::string> outdated;   // those pictures fit only their own texture
     for (const TexturePicture& picture : texturePictures)
         if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);

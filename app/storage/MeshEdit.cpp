@@ -1,8 +1,6 @@
 #include "app/storage/MeshEdit.h"
 
-#include "app/storage/EditedModel.h"
 #include "app/storage/ScanRun.h"
-#include "core/geometry/SimpleMesh.h"
 #include "core/meshing/Weld.h"
 
 #include <Eigen/Dense>
@@ -10,18 +8,25 @@
 
 namespace fs = std::filesystem;
 
+Result<void> changeMesh(const fs::path& from, const fs::path& to, const std::function<void(SimpleMesh&)>& change) {
+    SimpleMesh mesh;
+    if (mesh.loadObj(from) != 0) return Failure{"Can't read \"" + from.string() + "\""};
+    change(mesh);
+    if (mesh.saveObj(to) != 0) return Failure{"Can't write \"" + to.string() + "\""};
+    return {};
+}
+
 /// What the user cut out of the textured model stays cut when its texture goes. `folder` then takes that shape, in its captured place.
 static Result<fs::path> meshToChange(const Scan& scan, const fs::path& folder) {
     const bool edited = scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
     if (!edited || !scan.hasTexturedModel()) return *scan.untexturedMeshURL();
-    const auto model = EditedModel::open(scan);
-    if (!model) return model.failure();
-    SimpleMesh shape = *model->mesh;
-    shape.applyTransform(model->editedFromCaptured.inverse());
-    shape.texture_path.clear();
-    weld(shape.mesh);
     const fs::path path = folder / "edited.obj";
-    if (shape.saveObj(path) != 0) return Failure{"Can't write \"" + path.string() + "\""};
+    auto changed = changeMesh(scan.url / "textured_output.obj", path, [&](SimpleMesh& shape) {
+        shape.applyTransform(scan.scanInfo->editedFromCaptured().inverse());
+        shape.texture_path.clear();
+        weld(shape.mesh);
+    });
+    if (!changed) return changed.failure();
     return path;
 }
 

@@ -3,8 +3,12 @@
 #include "app/storage/Scan.h"
 #include "core/base/Job.h"
 #include "core/geometry/SaveAnchorReturnInfo.h"
+#include "core/geometry/SimpleMesh.h"
 
 #include <functional>
+
+/// Writes the mesh in the file `from`, changed, to the file `to`, which may be the same.
+Result<void> changeMesh(const std::filesystem::path& from, const std::filesystem::path& to, const std::function<void(SimpleMesh&)>& change);
 
 /// Work from one mesh file to another, such as `SmoothMeshFile` with its settings.
 using MeshFileWork = std::function<SaveAnchorReturnInfo(const std::string& input, const std::string& output, const Job& job)>;

@@ -1,5 +1,6 @@
 #include "app/storage/ScanTransform.h"
 
+#include "app/storage/MeshEdit.h"
 #include "app/storage/ScanRun.h"
 #include "core/base/Json.h"
 #include "core/base/Log.h"
@@ -8,7 +9,6 @@
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
 #include "core/geometry/SimpleCloud.h"
-#include "core/geometry/SimpleMesh.h"
 #include "core/scene/Files.h"
 
 #include <Eigen/LU>
@@ -24,11 +24,7 @@ using Move = Result<void>(const fs::path& from, const fs::path& to, const Eigen:
 
 Result<void> moveMesh(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {
     logLine("Apply transform to mesh: " + from.string());
-    SimpleMesh mesh;
-    if (mesh.loadObj(from) != 0) return Failure{"Can't read \"" + from.string() + "\""};
-    mesh.applyTransform(transform);
-    if (mesh.saveObj(to) != 0) return Failure{"Can't write the moved \"" + from.string() + "\""};
-    return {};
+    return changeMesh(from, to, [&](SimpleMesh& mesh) { mesh.applyTransform(transform); });
 }
 
 Result<void> moveCloud(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {

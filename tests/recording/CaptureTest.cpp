@@ -75,7 +75,8 @@ protected:
     void open(std::unique_ptr<ar::FrameSource> source, ScanMode mode, std::shared_ptr<Scan> extended = nullptr) {
         controller.reset();
         screen.saved = nullptr;
-        controller = std::make_unique<CaptureController>(std::make_unique<ar::Session>(std::move(source), 5 + uint32_t(bool(extended))), screen);
+        const uint32_t origin = source->isTracked() ? 0 : 5 + uint32_t(bool(extended));   // a replay has its own
+        controller = std::make_unique<CaptureController>(std::make_unique<ar::Session>(std::move(source), origin), screen);
         controller->scanModeSelected(mode);
         EXPECT_TRUE(controller->setMergeWithScan(extended));
         controller->viewWillAppear();
@@ -534,6 +535,27 @@ TEST_F(Capture, ObjectsComeWithoutTheirTableInReplaysToo) {
     ASSERT_TRUE(screen.saved);
     EXPECT_GT(pictures, 3);
     EXPECT_FALSE(screen.heard("Everything in view is captured"));
+}
+
+TEST_F(Capture, AReplayGivesTheSameScanEachTime) {
+    open(ar::simulatedSource(walk("table", 3)), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    const fs::path recorded = screen.saved->url;
+    for (ScanMode mode : {ScanMode::LowRes, ScanMode::HighRes}) {
+        std::string first;
+        for (int i = 0; i < 2; ++i) {
+            auto replay = ar::replayedSource(recorded);
+            ASSERT_TRUE(replay);
+            open(std::move(*replay), mode);
+            record();
+            ASSERT_TRUE(screen.saved);
+            const std::string mesh = readFile(screen.saved->url / "export.obj").value();
+            EXPECT_TRUE(!i || mesh == first) << int(mode);
+            first = mesh;
+        }
+        EXPECT_GT(first.size(), 10000u);
+    }
 }
 
 TEST_F(Capture, DamagedReplaySavesWhatItHasAndTellsWhy) {

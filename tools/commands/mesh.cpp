@@ -31,9 +31,9 @@ static void mesh(const Arguments& arguments) {
         if (!output.empty()) throw UsageError("--out is for PLY files; a scan keeps the result itself");
         const auto scan = openScan(word);
         if (scan->hasTextureFiles() && canMeshPoints(*scan) && !arguments.has("drop-texture"))
-            throw CommandError("The scan has a texture, which would be lost; --drop-texture goes on");
-        if (std::filesystem::exists(scan->url / "export_refined.obj") && canMeshPoints(*scan) && !arguments.has("drop-texture"))
-            throw CommandError("The scan has a refined mesh, which would be lost; --drop-texture continues");
+            throw CommandError("The scan has a texture, which would be lost; --drop-texture continues");
+        if (std::filesystem::exists(scan->url / "export_refined.obj") && canMeshPoints(*scan) && !arguments.has("drop-refined"))
+            throw CommandError("The scan has a refined mesh, which would be lost; --drop-refined continues");
         made = orThrow(makeMeshOfPoints(*scan, terminalJob("Points to mesh")));
         output = scan->url / "export.obj";
     }
@@ -46,5 +46,6 @@ extern const Command meshCommand;
 const Command meshCommand{
     "mesh", "SCAN|FILE.ply", "makes a mesh of a point cloud",
     {{"out", "FILE", "the new OBJ file, when a PLY file is named"},
-     {"drop-texture", "", "goes on although the scan's texture or refined mesh is lost"}},
+     {"drop-texture", "", "continues although the scan's texture is lost"},
+     {"drop-refined", "", "continues although the scan's refined mesh is lost"}},
     mesh};
