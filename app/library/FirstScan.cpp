@@ -33,7 +33,7 @@ void makeFirstScan() {
     auto* library = qobject_cast<ScansViewController*>(Shell::get().top());
     if (!library || !Scan::loadAllScans().empty()) return;
     auto show = [library](float fraction) {
-        library->setPreparing(QString("A simulated room is being scanned for you.\n%1 %").arg(int(fraction * 100)));
+        library->setPreparing(QString("A simulated room is being scanned for you.\n%1%").arg(int(fraction * 100)));
     };
     const Job job([library = QPointer(library), show](float fraction) {
         QMetaObject::invokeMethod(qApp, [=] { if (library) show(fraction); }, Qt::QueuedConnection);

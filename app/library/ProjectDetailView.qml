@@ -158,7 +158,7 @@ Page {
                         color: Theme.text
                         font { pixelSize: Theme.compact ? 17 : 19; weight: Font.DemiBold }
                     }
-                    Text { width: parent.width; text: row.value.date; elide: Text.ElideRight; color: Theme.soft; font.pixelSize: 14 }
+                    Text { visible: text !== row.value.title; width: parent.width; text: row.value.date; elide: Text.ElideRight; color: Theme.soft; font.pixelSize: 14 }
                 }
                 IconButton {
                     id: remove

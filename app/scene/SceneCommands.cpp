@@ -44,7 +44,10 @@ void SceneViewController::perform(Composition::Action action) {
     auto task = composition_->task(action);
     if (!task) return Shell::get().alert("Alert", text(task.reason()));
     if (action == burn) clearSelection();   // nobody moves it meanwhile
-    run(std::move(*task), [action] { if (action == saveAll || action == saveAlignScan) Shell::get().showBanner("Saved"); });
+    run(std::move(*task), [action] {
+        if (action == saveAll || action == saveAlignScan) Shell::get().showBanner("Saved");
+        if (action == alignSelected || action == alignToReference) Shell::get().showBanner("Aligned. \"Save All Positions\" keeps it.");
+    });
 }
 
 void SceneViewController::showContextMenu(const Eigen::Vector2f& point) {

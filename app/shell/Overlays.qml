@@ -176,7 +176,9 @@ Item {
                                 text: modelData.text
                                 width: question.stacked || question.actions.length === 1 ? buttons.width : (buttons.width - 10) / 2
                                 enabled: modelData.enabled
-                                solid: modelData.role === 2 || modelData.role === 0 && !question.stacked
+                                // What Enter means leads; without that, what destroys is marked the more.
+                                solid: modelData.role === 0 ? index === question.actions.length - 1 || !question.stacked
+                                     : modelData.role === 2 && question.actions[question.actions.length - 1].role !== 0
                                 tint: modelData.role === 2 ? Theme.danger : modelData.role === 1 ? Theme.text : Theme.accent
                                 onClicked: Shell.choose(index)
                             }

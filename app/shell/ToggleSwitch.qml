@@ -11,7 +11,7 @@ T.Switch {
         width: 52
         height: 32
         radius: 16
-        color: control.checked ? Theme.accent : Theme.field
+        color: control.checked ? Theme.accent : Theme.dark ? "#454B57" : Theme.field
         border { width: control.visualFocus ? 2 : 0; color: Theme.text }
         Rectangle {
             x: control.checked ? 23 : 3
