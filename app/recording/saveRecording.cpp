@@ -159,6 +159,8 @@ Result<void> writeMesh(Recording& recording, NewScan& made, const std::function<
     Scan& scan = *recording.scan;
     const fs::path file = scan.url / "export.obj";
     if (auto written = writeFrames(recording, made); !written) return written;
+    roundPositions(made.mesh.mesh);
+    removeFlatFaces(made.mesh.mesh);   // they would bend whenever the scan is turned
     if (auto written = writeObj(file, made.mesh.mesh, {"# OBJ Exported by " + std::string(productAddress) + " \n"}); !written) return written;
     // A session that has found the place of an earlier scan has its coordinates, mapped again or not.
     if (!recording.worldMap && recording.earlier)
