@@ -19,7 +19,8 @@ Item {
         enabled: page.screen.ready
         columns: Theme.compact ? 4 : 1      // a phone's model fills the width
         x: Theme.compact ? (parent.width - width) / 2 : page.edge
-        y: Theme.compact ? (page.tool ? page.edge : top.y + top.height + 12) : Math.max(top.y + top.height + 12, parent.height / 2 - 100 - height / 2)
+        readonly property real belowBar: top.y + top.height + 12
+        y: !Theme.compact ? Math.max(belowBar, parent.height / 2 - 100 - height / 2) : page.tool ? page.edge : belowBar
         screen: page.screen
     }
 

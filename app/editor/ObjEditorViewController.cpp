@@ -140,8 +140,9 @@ void ObjEditorViewController::helpTapped() {
 
 void ObjEditorViewController::saveTapped() {
     if (!ready()) return;
-    Shell::get().alert("Overwrite Model?", "What was captured stays. \"Revert Mesh\" goes back to it.", {{.text = "Save Model", .run = [this] { saveModel(); }, .role = ::Action::Destructive},
-                                                {.text = "Cancel", .role = ::Action::Cancel}});
+    Shell::get().alert("Overwrite Model?", "What was captured stays. \"Revert Mesh\" goes back to it.",
+                       {{.text = "Save Model", .run = [this] { saveModel(); }, .role = ::Action::Destructive},
+                        {.text = "Cancel", .role = ::Action::Cancel}});
 }
 
 bool ObjEditorViewController::back() {

@@ -27,7 +27,9 @@ Column {
             Text {
                 visible: text
                 leftPadding: 16
+                rightPadding: 16
                 width: parent.width
+                wrapMode: Text.Wrap
                 text: section.modelData.header
                 textFormat: Text.PlainText
                 color: Theme.soft

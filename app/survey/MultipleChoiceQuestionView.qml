@@ -23,6 +23,7 @@ Column {
                 objectName: "choice-" + row.index
                 z: 1
                 width: parent.width
+                height: Math.max(implicitHeight, words.height + 16)
                 text: row.choice.text ?? ""
                 Accessible.role: Accessible.CheckBox
                 Accessible.checked: row.choice.selected ?? false
@@ -44,8 +45,9 @@ Column {
                         Icon { anchors.centerIn: parent; visible: row.choice.selected ?? false; name: "check"; color: "white"; size: 20 }
                     }
                     SurveyText {
+                        id: words
                         anchors.verticalCenter: parent.verticalCenter
-                        width: button.width - 110
+                        width: button.width - 90
                         horizontalAlignment: Text.AlignLeft
                         text: button.text
                         font.bold: row.choice.selected ?? false
