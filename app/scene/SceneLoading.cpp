@@ -7,6 +7,8 @@
 namespace fs = std::filesystem;
 using namespace view3d;
 
+static constexpr int largestPicture = 4096;   // pixels along a side
+
 /// What stands for a scan, read off the main thread.
 struct SceneViewController::Model {
     QString title, problem;
@@ -14,6 +16,7 @@ struct SceneViewController::Model {
     std::shared_ptr<SCNSimpleCloud> cloud;
     ScanInfo record;                           ///< tells where its coordinates lie
     Eigen::Matrix4f shownFromCaptured = Eigen::Matrix4f::Identity();
+    Picture picture = {};                      ///< of the mesh, if it has one
     bool empty() const { return !mesh.geometry && !cloud; }
 };
 
@@ -27,7 +30,7 @@ void SceneViewController::loadBegins() {
 }
 
 void SceneViewController::loadEnds() {
-    ++loaded_;
+    if (++loaded_ == loads_) sharePictures();
     placeCamera();
     selectionChanged();
     workEnds();
@@ -66,8 +69,44 @@ void SceneViewController::load(const SceneItemPtr& item) {
     else loadScan(item);
 }
 
+/// The picture of a quick texture is made of single faces, whose edges show when it is reduced to less than half.
+static int leastSide(const Geometry& mesh, const fs::path& picture) {
+    const auto size = readImageSize(picture);
+    if (!size || mesh.numVertices() != 3 * mesh.numElements()) return 0;
+    return std::min((std::max(size->width, size->height) + 1) / 2, largestPicture);
+}
+
+int SceneViewController::pictureSide() const {
+    constexpr size_t side = largestPicture, budget = 4 * side * side;   // pixels
+    size_t scans = 0, reduce = 1;
+    for (const SceneItemPtr& item : currentScene()->allDescendants())
+        scans += item->scanRef && item != composition_->referenceItem() && item != composition_->alignmentItem();
+    while (reduce < 8 && scans * (side / reduce) * (side / reduce) > budget) reduce *= 2;
+    return int(side / reduce);
+}
+
+/// The pictures of those that were there before make room for scans that came later.
+void SceneViewController::sharePictures() {
+    const int shared = pictureSide();
+    for (const SceneItemPtr& item : currentScene()->allDescendants()) {
+        const auto shown = pictures_.find(item.get());
+        if (shown == pictures_.end()) continue;
+        const int side = std::max(shared, shown->second.least);
+        if (std::exchange(shown->second.side, side) == side) continue;
+        workBegins();
+        inBackground(this, [picture = shown->second] {
+            std::error_code error;   // a newer picture fits another mesh
+            return fs::last_write_time(picture.file, error) == picture.written ? readTexture(picture.file, picture.side) : Failure{};
+        }, [this, item, load = newestLoad_[item.get()]](const Result<TexturePtr>& texture) {
+            const NodePtr node = item->node.lock();
+            if (texture && node && load == newestLoad_[item.get()]) node->changeMaterial([&](Material& m) { m.texture = *texture; });
+            workEnds();
+        });
+    }
+}
+
 /// The scan's model, else the next best that can be shown.
-SceneViewController::Model SceneViewController::read(const ScanReference& reference) {
+SceneViewController::Model SceneViewController::read(const ScanReference& reference, int pictureSide) {
     Model model;
     const auto scan = reference.scan();
     if (!scan) return model;
@@ -83,9 +122,11 @@ SceneViewController::Model SceneViewController::read(const ScanReference& refere
             model.cloud = std::move(cloud);
             return model;
         }
-        // Ten of the largest textures would fill the memory.
-        auto mesh = readModel(file, file == best ? scan->textureURL() : fs::path(), 4096);
+        const fs::path picture = file == best ? scan->textureURL() : fs::path();
+        model.picture = {picture, fs::last_write_time(picture, error), pictureSide};
+        auto mesh = readModel(file, picture, pictureSide);
         if (mesh) {
+            if (!picture.empty()) model.picture.least = leastSide(*mesh->geometry, picture);
             model.mesh = std::move(*mesh);
             if (file == best) model.shownFromCaptured = scan->shownFromCaptured();
             return model;
@@ -123,12 +164,15 @@ void SceneViewController::loadScan(const SceneItemPtr& item) {
                 node->changeMaterial([&](Material& m) { m.texture = model.mesh.texture, m.lit = !model.mesh.colored(), m.doubleSided = false; });
             }
             this->show(item, node, model.record, model.shownFromCaptured);
+            if (pictures_.erase(item.get()); model.mesh.texture && !model.picture.file.empty()) pictures_[item.get()] = model.picture;
             // Taps need it a moment later.
             inBackground(this, [geometry = node->geometry()] { return geometry->prepareHits(), 0; }, [](int) {});
         }
         loadEnds();
     };
-    readInTurn([this, reference = *item->scanRef, show = std::move(show)] { inBackground(this, [reference] { return read(reference); }, show); });
+    readInTurn([this, reference = *item->scanRef, show = std::move(show)] {
+        inBackground(this, [reference, side = pictureSide()] { return read(reference, side); }, show);
+    });
 }
 
 // --- the clouds that tie the project together ---

@@ -122,7 +122,9 @@ private:
     void readInTurn(std::function<void()> read);
     void scanWasRead();
     void loadCloud(const SceneItemPtr& item, bool isReference);
-    static Model read(const ScanReference& reference);
+    static Model read(const ScanReference& reference, int pictureSide);
+    int pictureSide() const;   ///< in pixels, at which the pictures of all scans fit the memory
+    void sharePictures();
     void loadBegins();
     void loadEnds();
     void show(const SceneItemPtr& item, const NodePtr& node, const ScanInfo& record, const Eigen::Matrix4f& shownFromCaptured);
@@ -154,6 +156,13 @@ private:
     std::shared_ptr<Composition> composition_;
     std::map<const SceneItem*, QString> names_;   ///< read from disk once
     std::map<const SceneItem*, int> newestLoad_;
+    struct Picture {
+        std::filesystem::path file;
+        std::filesystem::file_time_type written;
+        int side;                                 ///< at most, as it was read
+        int least = 0;                            ///< smaller ones would look broken
+    };
+    std::map<const SceneItem*, Picture> pictures_;
     std::map<const SceneItem*, Eigen::Matrix4f> shownFromCaptured_;   ///< of the models in the scene
     Rows<SceneItemRow> rows_;
     std::shared_ptr<DragGizmoNode> dragGizmo_;

@@ -6,6 +6,7 @@
 #include "app/scene/SceneViewController.h"
 #include "app/shell/Form.h"
 #include "core/base/OutputFile.h"
+#include "core/base/Pixels.h"
 #include "platform/scene/CameraControls.h"
 #include "platform/scene/DefaultCameraController.h"
 
@@ -86,6 +87,32 @@ TEST_F(ComposerTest, TapsSelectAndTheMenuFollows) {
     press(Qt::Key_Escape);
     EXPECT_TRUE(composer->composition()->selection().empty());
     EXPECT_EQ(Shell::get().top(), composer);
+}
+
+TEST_F(ComposerTest, PicturesGetSmallerAsScansAreAdded) {
+    auto color = [](const Scan& scan) {
+        ASSERT_TRUE(writeFile(scan.url / "textured_output.obj", "v 0 0 0\nv 1 0 0\nv 1 0 1\nv 0 0 1\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1\nf 1/1 2/2 3/3\nf 1/1 3/3 4/4\n"));
+        ASSERT_TRUE(writeFile(scan.url / "textured_output.mtl", "newmtl a\n"));
+        ASSERT_TRUE(writeJpeg(scan.url / "textured_output.jpg", Pixels8(4096, 16, 3, 77)));
+    };
+    auto width = [this](char room) {
+        const view3d::NodePtr shown = node((std::string("Room ") + room).c_str());
+        return shown && shown->material().texture ? shown->material().texture->width() : 0;
+    };
+    for (const auto& scan : scans) color(*scan);
+    Shell::get().pop();
+    open();
+    EXPECT_EQ(width('A'), 4096);
+    for (char room : {'D', 'E'}) {
+        const auto scan = saveRoomScan(std::string("Room ") + room);
+        color(*scan);
+        ASSERT_TRUE(project->addScan(*scan));
+        const SceneItemPtr added = SceneItem::makeScan(project->projectInfo.scanReferences.back());
+        composer->currentScene()->children.push_back(added);
+        composer->composition()->changed(added);
+        settle();
+    }
+    for (char room : {'A', 'B', 'C', 'D', 'E'}) EXPECT_EQ(width(room), 2048) << room;
 }
 
 TEST_F(ComposerTest, MovedScansAreSavedOrAskedAbout) {
