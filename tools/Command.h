@@ -68,6 +68,8 @@ bool wantsJson();
 /// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels. `steady` progress also tells how long
 /// the rest takes.
 Job terminalJob(const std::string& title, bool steady = false);
+/// What such jobs have told the user beside.
+const std::vector<std::string>& toldNotes();
 
 /// Options of the window, which opens when no command is given.
 const std::vector<Option>& windowOptions();

@@ -19,6 +19,7 @@
 namespace {
 bool json = false;
 volatile std::sig_atomic_t interrupted = 0;
+std::vector<std::string> notes;
 
 std::vector<std::string> split(const std::string& text) {
     std::istringstream stream(text);
@@ -146,9 +147,14 @@ Job terminalJob(const std::string& title, bool steady) {
         const long left = std::lround(minutes.count() * (1 / double(fraction) - 1));
         const std::string rest = steady && percent >= 3 && left > 1 ? ", about " + std::to_string(left) + " min left" : "";
         std::fprintf(stderr, "\r%s %3d %%%s\033[K%s", title.c_str(), percent, rest.c_str(), percent == 100 ? "\n" : "");
-    }, [shows](const std::string& sentence) { std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str()); },
+    }, [shows](const std::string& sentence) {
+        notes.push_back(sentence);
+        std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str());
+    },
     [] { return interrupted != 0; });
 }
+
+const std::vector<std::string>& toldNotes() { return notes; }
 
 void runCommand(std::vector<std::string> words) {
     const Command& command = find(words.at(0));
@@ -162,6 +168,7 @@ int runCommandLine(std::vector<std::string> given) {
         std::fprintf(stderr, "%s\n", withoutWorkingPaths(sentence).c_str());
         return status;
     };
+    notes.clear();
     try {
         // The command is the first word; options that stand before it belong to all commands.
         size_t first = 0;

@@ -95,7 +95,8 @@ capture::Sensor chosenSensor(const Arguments& arguments) {
     return {.scene = name};
 }
 
-void printJson(const json& document) {
+void printJson(json document) {
+    if (document.is_object() && !toldNotes().empty()) document["notes"] = toldNotes();
     std::puts(document.dump(2, ' ', false, json::error_handler_t::replace).c_str());
 }
 

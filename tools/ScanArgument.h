@@ -42,7 +42,7 @@ NamedDepth openDepth(const std::string& nameOrPath);
 capture::Sensor chosenSensor(const Arguments& arguments);
 
 /// Prints a document for --json.
-void printJson(const nlohmann::json& document);
+void printJson(nlohmann::json document);
 
 /// What keeps the scan from being whole, in a few words; empty when it is.
 std::string recordingState(const Scan& scan);

@@ -130,6 +130,7 @@ ScanSize ScanSize::counted(const Scan& scan) {
     size.depthImages = int64_t(scan.numDepthImages());
     size.frameImages = int64_t(scan.numFrameImages());
     size.depthThroughout = scan.hasDepthForAllFrames();
+    size.refined = present(scan.url / "export_refined.obj");
     return size;
 }
 
@@ -186,6 +187,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
         if (refined) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;   // the user changed nothing on it
     });
     if (!finished) return finished.failure();
+    if (!leftOut.empty()) job.note(leftOut);
     job.report(1);
     return info;
 }
@@ -318,6 +320,18 @@ Result<SaveAnchorReturnInfo> HighQualityProcess::smoothAndSimplify(const Scan& s
 
 // --- presets ---
 
+constexpr int64_t mostToRefineAtOnce = 1500;   // depth images
+
+/// Why a preset leaves the captured mesh as coarse as it is, and what refines it.
+static std::string whyUnrefined(const ScanSize& scan, bool texturesOnly) {
+    const auto over = [](int64_t thousands, const char* hundreds) { return "Not refined: over " + std::to_string(thousands) + "," + hundreds + " depth images; "; };
+    if (scan.captureMode == ScanMode::TrueDepth || scan.depthImages < 1) return {};
+    if (texturesOnly && (scan.refined || scan.depthImages <= mostToRefineAtOnce)) return {};   // so it was wanted
+    if (!scan.depthThroughout) return "Not refined: a part of the scan was captured without depth images";
+    if (!scan.isRefineable()) return over(AppSettings::maxRefineImages() / 1000, "000") + "\"Refine\" does it, then \"Texture\" colors it";
+    return texturesOnly ? over(1, "500") + "the preset \"HD\" does it" : std::string();
+}
+
 /// Of the newest mesh, as everywhere.
 template <class Process>
 static std::unique_ptr<ScanProcess> texturing() {
@@ -327,10 +341,15 @@ static std::unique_ptr<ScanProcess> texturing() {
 }
 
 std::unique_ptr<ScanProcess> ScanProcessing::preset(ProcessScanPresetType type, const ScanSize& scan) {
-    if (type == ProcessScanPresetType::MediumQuality) return texturing<TextureScanProcess>();
+    if (type == ProcessScanPresetType::MediumQuality) {
+        auto process = texturing<TextureScanProcess>();
+        process->leftOut = whyUnrefined(scan, true);
+        return process;
+    }
     if (type == ProcessScanPresetType::FastQuality) return texturing<QuickTextureScanProcess>();
     auto process = std::make_unique<HighQualityProcess>();
     process->isRefineEnabled = scan.isRefineable();
+    process->leftOut = whyUnrefined(scan, false);
     if (type == ProcessScanPresetType::HighQuality) {
         process->autoVoxelSize(scan);
     } else {
@@ -344,7 +363,7 @@ std::unique_ptr<ScanProcess> ScanProcessing::preset(ProcessScanPresetType type, 
 }
 
 ProcessScanPresetType ScanProcessing::firstChoice(const ScanSize& scan) {
-    return scan.isRefineable() && scan.depthImages > 1500 ? ProcessScanPresetType::MediumQuality : ProcessScanPresetType::HighQuality;
+    return scan.isRefineable() && scan.depthImages > mostToRefineAtOnce ? ProcessScanPresetType::MediumQuality : ProcessScanPresetType::HighQuality;
 }
 
 float ScanProcessing::simplificationFraction(int64_t faces, int64_t images) {

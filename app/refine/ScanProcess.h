@@ -17,6 +17,7 @@ struct ScanSize {
     int64_t depthImages = 0, frameImages = 0;
     bool depthThroughout = true; ///< not only for a part of the walk
     double surface = 0;          ///< square metres of the captured mesh
+    bool refined = false;        ///< a refined mesh is there
 
     static ScanSize of(const Scan& scan);
     /// Its two steps: what the record and the folder tell, and the surface, for which a mesh is read.
@@ -38,6 +39,7 @@ inline constexpr const char* editsWouldGo = "Processing again undoes your change
 class ScanProcess {
 public:
     std::string title;
+    std::string leftOut;   ///< a sentence that comes with the result when this process makes less of a scan than could be
 
     virtual ~ScanProcess() = default;
     virtual double estimatedDuration(const ScanSize& scan) const = 0;  ///< seconds

@@ -237,7 +237,7 @@ void Shell::hideHud() {
 
 void Shell::showBanner(const QString& text) {
     banner_ = forPeople(text);
-    bannerTimer_.start(2500);
+    bannerTimer_.start(std::max(2500, 1000 + 60 * int(banner_.size())));   // long enough to be read
     Q_EMIT bannerChanged();
 }
 

@@ -66,13 +66,17 @@ TexturingEstimate estimate_texturing_params(const TexturingParams& params) {
 }
 
 std::vector<TextureView> generate_texture_views(const zol::TriangleMesh& mesh, const LoadedFrames& frames, bool is_phone,
-                                                const Settings& settings) {
+                                                const Settings& settings, const Job& job) {
     if (isTiff(frames.front().imagePath)) throw std::runtime_error("tiff not supported");
     auto [step, scale] = estimate_texturing_params({averageEdgeLength(mesh), is_phone, mesh.num_faces(), mesh.vertices.size(), frames.size()});
     if (settings.true_depth) step = std::max(step, 2), scale = 1;
     logFormat(" Using step size %i , image scale: %5.2f", step, scale);
     std::vector<TextureView> views;
     for (size_t i = 0; i < frames.size(); i += size_t(step)) views.emplace_back(frames[i], scale);
+    constexpr float usual = 0.5f;   // of rooms, whose photographs overlap widely
+    if (!settings.true_depth && (step > 1 || scale < usual - 0.01f))
+        job.note("Colored from " + (step > 1 ? std::to_string(views.size()) + " of " + std::to_string(frames.size()) : "all") + " photographs, at " +
+                 std::to_string(std::lround(100 * scale)) + " % of their size, as the scan is large; rooms scanned one by one and joined in a project stay sharp");
     return views;
 }
 

@@ -51,7 +51,7 @@ SaveAnchorReturnInfo run(const std::string& mesh_path, const std::string& frames
     turn_towards_cameras(mesh.faces, {mesh.vertices.data()->data(), 3 * mesh.vertices.size()}, frames, job);
     mesh.ensure_normals();
     const MeshAdjacency adjacency(mesh);
-    std::vector<TextureView> views = generate_texture_views(mesh, frames, options & TEXTURING_PHONE_BUDGET, settings);
+    std::vector<TextureView> views = generate_texture_views(mesh, frames, options & TEXTURING_PHONE_BUDGET, settings, job);
     logFormat(" > Loaded  %zu Texture Views", views.size());
     timer.measure("Loading");
     reportOrStop(job, 0.05f);

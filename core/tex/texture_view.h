@@ -99,8 +99,9 @@ struct TexturingEstimate {
 TexturingEstimate estimate_texturing_params(const TexturingParams& params);
 
 /// The views of a capture, in the order of its frames, for texturing `mesh`.
-/// Throws an exception with a sentence for the user when that isn't possible.
+/// Throws an exception with a sentence for the user when that isn't possible. Tells the job when the scan is so large that
+/// photographs are left out or reduced more than usual.
 std::vector<TextureView> generate_texture_views(const zol::TriangleMesh& mesh, const LoadedFrames& frames, bool is_phone,
-                                                const Settings& settings);
+                                                const Settings& settings, const Job& job = {});
 
 }

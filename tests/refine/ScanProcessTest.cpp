@@ -169,6 +169,15 @@ TEST(ScanProcessing, PresetsFollowTheScan) {
     EXPECT_FALSE(scan.isRefineable());
     EXPECT_EQ(ScanProcessing::firstChoice(scan), HighQuality);
 
+    // Whoever gets the captured mesh for want of a better one is told.
+    for (auto [type, images, refined, told] : {std::tuple{MediumQuality, 1500, false, ""}, {MediumQuality, 1501, false, "over 1,500"}, {MediumQuality, 1501, true, ""},
+                                               {HighQuality, 1501, false, ""}, {HighQuality, 6000, true, "over 6,000"}}) {
+        scan.depthImages = images, scan.refined = refined;
+        const std::string leftOut = ScanProcessing::preset(type, scan)->leftOut;
+        EXPECT_TRUE(*told ? leftOut.find(told) != std::string::npos : leftOut.empty()) << images << ": " << leftOut;
+    }
+    scan.refined = false;
+
     scan.depthImages = 500;
     for (auto [images, millimetres] : {std::pair{30, 12}, {90, 17}, {600, 21}}) {
         scan.frameImages = images;

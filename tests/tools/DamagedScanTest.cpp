@@ -52,7 +52,7 @@ TEST(DamagedScan, EveryCommandGoesOnWithTheRest) {
         {{"cloud", name}, scan / "points.ply", "10 of 40 frames left out"},
         {{"refine", name, "--voxel", "20"}, scan / "export_refined.obj", "8 of 40 frames left out"},
         {{"texture", name, "--quick"}, scan / "textured_output.obj", "9 of 40 frames left out"},
-        {{"texture", name}, scan / "textured_output.obj", "9 of 40 frames left out"},
+        {{"texture", name, "--json"}, scan / "textured_output.obj", "9 of 40 frames left out"},
     };
     for (const Run& run : runs) {
         SCOPED_TRACE(run.words[0]);
@@ -60,10 +60,12 @@ TEST(DamagedScan, EveryCommandGoesOnWithTheRest) {
         testing::internal::CaptureStderr();
         testing::internal::CaptureStdout();
         const int status = runCommandLine(run.words);
-        testing::internal::GetCapturedStdout();
+        const std::string printed = testing::internal::GetCapturedStdout();
         const std::string told = testing::internal::GetCapturedStderr();
         EXPECT_EQ(status, 0) << told;
         EXPECT_EQ(told, std::string(run.told) + "\n");
         EXPECT_TRUE(fs::exists(run.result));
+        if (run.words.back() != "--json") continue;
+        EXPECT_EQ(json::parse(printed)["notes"], json::array({run.told}));
     }
 }

@@ -31,6 +31,18 @@ TEST_F(ProcessingTest, SheetRunsThePresetAndTheCameraStays) {
     EXPECT_EQ(viewer->sceneView.pointOfView->transform(), camera);
 }
 
+TEST_F(ProcessingTest, TheResultTellsWhatWasLeftOut) {
+    ASSERT_TRUE(writeFile(scan->url / "frame_00003.json", "damaged"));
+    QStringList told;
+    const QMetaObject::Connection listening = QObject::connect(&Shell::get(), &Shell::bannerChanged, [&] { told << Shell::get().banner(); });
+    click("action-Process");
+    click("segment-Fast");
+    click("start");
+    waitForRun();
+    QObject::disconnect(listening);
+    EXPECT_TRUE(told.contains("1 of 6 frames left out")) << told.join("; ").toStdString();
+}
+
 TEST_F(ProcessingTest, EditsAndTexturesAreLostOnlyWithConsent) {
     click("more");
     click("tool-Smooth");
