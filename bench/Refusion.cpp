@@ -1,5 +1,6 @@
 #include "app/recording/SampleScan.h"
 #include "bench/Benchmark.h"
+#include "bench/SurfacePoints.h"
 #include "core/Fusion/Refine.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
@@ -38,8 +39,9 @@ void measure(const Case& one) {
     setLogSink(before);
     const SimpleObjMesh mesh = readObj(scan + "/export_refined.obj")->mesh;
     const auto scene = ar::SimulatedScene::named(sample.scene, sample.light);
-    std::vector<float> errors(mesh.numVertices());
-    parallelFor(errors.size(), [&](size_t v) { errors[v] = std::abs(scene->distance(Eigen::Vector3f::Map(&mesh.positions[v * 3]))); }, 1024);
+    const auto points = surfacePoints(mesh);
+    std::vector<float> errors(points.size());
+    parallelFor(errors.size(), [&](size_t i) { errors[i] = std::abs(scene->distance(points[i])); }, 1024);
     const auto middle = errors.begin() + long(errors.size() / 2);
     std::nth_element(errors.begin(), middle, errors.end());
     std::printf("%-24s %4.1f s %9zu %5.2f mm %5zu MB   %s\n", one.title, time, mesh.numFaces(), double(*middle) * 1e3, memory >> 20, parts.c_str());

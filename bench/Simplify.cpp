@@ -1,5 +1,6 @@
 #include "app/refine/Simplify.h"
 #include "bench/Benchmark.h"
+#include "bench/SurfacePoints.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
@@ -129,9 +130,10 @@ void everyMethod() {
         const double memory = double(peakMemory() - base) / bytes;
         const SimpleObjMesh mesh = readObj(out)->mesh;
         double sum = 0;
-        for (size_t i = 0; i < mesh.positions.size(); i += 3) sum += std::pow(double(distanceToRoom(Eigen::Vector3f(&mesh.positions[i]))), 2);
+        const auto points = surfacePoints(mesh);
+        for (const Eigen::Vector3f& point : points) sum += std::pow(double(distanceToRoom(point)), 2);
         std::printf("%-22s %7.2f s %8zu faces %8.3f mm %6.1f × the mesh\n", method.name, time, mesh.numFaces(),
-                    1000 * std::sqrt(sum / double(mesh.numVertices())), memory);
+                    1000 * std::sqrt(sum / double(points.size())), memory);
     }
 }
 
