@@ -76,7 +76,7 @@ std::vector<TextureView> generate_texture_views(const zol::TriangleMesh& mesh, c
     constexpr float usual = 0.5f;   // of rooms, whose photographs overlap widely
     if (!settings.true_depth && (step > 1 || scale < usual - 0.01f))
         job.note("Colored from " + (step > 1 ? std::to_string(views.size()) + " of " + std::to_string(frames.size()) : "all") + " photographs, at " +
-                 std::to_string(std::lround(100 * scale)) + " % of their size, as the scan is large; rooms scanned one by one and joined in a project stay sharp");
+                 std::to_string(std::lround(100 * scale)) + "% of their size, as the scan is large; rooms scanned one by one and joined in a project stay sharp");
     return views;
 }
 
