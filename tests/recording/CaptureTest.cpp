@@ -677,6 +677,27 @@ TEST(FrameSaver, KeepsFramesByTheSessionsClock) {
     }
 }
 
+TEST(FrameSaver, TellsNobodyOnceItIsGone) {
+    for (const bool gone : {false, true}) {
+        ar::Session session(std::make_unique<Wall>(), 1);
+        session.run({}, {});
+        const TemporaryFolder folder;
+        const auto recording = std::make_shared<Recording>();
+        recording->scan = Scan::create(folder.path());
+        ASSERT_TRUE(recording->scan);
+        fs::remove_all(recording->scan->url);   // nothing can be written
+        const auto told = std::make_shared<int>(0);
+        auto saver = std::make_unique<FrameSaver>();
+        saver->writeFailed = [told](const std::string&) { ++*told; };
+        saver->recording = recording;
+        saver->saveFrame(session.next(), 0, 0);
+        saver->imageQueue.wait();
+        if (gone) saver.reset();
+        MainQueue::shared().runDue();
+        EXPECT_EQ(*told, gone ? 0 : 1);
+    }
+}
+
 TEST(FrameSaver, EqualTimesGiveNoSpeed) {
     FrameSaver saver;
     ar::Frame frame;
