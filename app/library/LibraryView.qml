@@ -29,6 +29,7 @@ Rectangle {
                 id: title
                 height: parent.height
                 verticalAlignment: Text.AlignVCenter
+                visible: buttons.x > 78     // else it is too small to read, and the tab below says the same
                 text: page.screen.title
                 width: Math.min(implicitWidth, buttons.x - 8)
                 fontSizeMode: Text.HorizontalFit
@@ -94,7 +95,10 @@ Rectangle {
                     objectName: "select"
                     height: 44
                     text: page.screen.selectTitle
-                    onClicked: page.screen.toggleSelectMode()
+                    onClicked: {
+                        page.screen.toggleSelectMode()
+                        list.forceActiveFocus()
+                    }
                 }
             }
         }
@@ -205,7 +209,7 @@ Rectangle {
             id: tools
             anchors.centerIn: parent
             spacing: 10
-            PillButton { objectName: "select-all"; width: 130; text: "Select All"; onClicked: page.screen.selectAll() }
+            PillButton { objectName: "select-all"; width: 130; text: "Select All"; onClicked: { page.screen.selectAll(); list.forceActiveFocus() } }
             PillButton {
                 objectName: "delete-selected"
                 width: 130

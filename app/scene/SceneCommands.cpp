@@ -39,7 +39,9 @@ void SceneViewController::perform(Composition::Action action) {
     if (action == playScans) return prepareScanPlayback();
     if (action == captureUnaligned || action == captureInitial || action == extend || action == extendBySavedMap) {
         if (auto ready = composition_->prepareCapture(action); !ready) return Shell::get().alert("Alert", text(ready.reason()));
-        return Shell::get().dismiss(layer());   // the library comes back with the scan
+        const QString project = title();
+        Shell::get().dismiss(layer());   // the library comes back with the scan
+        return Shell::get().showBanner("The next recording goes into \"" + project + "\"");
     }
     auto task = composition_->task(action);
     if (!task) return Shell::get().alert("Alert", text(task.reason()));

@@ -11,9 +11,19 @@ static const QString gap = "  ";
 QRectF SceneMarkLook::labelPlace(const SceneMark& mark) const {
     const QPointF middle = (mark.from + mark.to) / 2;
     if (mark.text.isEmpty() || !view.contains(middle)) return {};
+    // The label stands at the middle of what the picture shows of its line.
+    double low = 0, high = 1;
+    auto clip = [&](double start, double way, double least, double most) {
+        if (way == 0) return;
+        const double a = (least - start) / way, b = (most - start) / way;
+        low = std::max(low, std::min(a, b)), high = std::min(high, std::max(a, b));
+    };
+    const QPointF way = mark.to - mark.from;
+    clip(mark.from.x(), way.x(), free.left(), free.right()), clip(mark.from.y(), way.y(), free.top(), free.bottom());
+    const QPointF at = low < high ? mark.from + way * ((low + high) / 2) : middle;
     const double width = QFontMetricsF(font).horizontalAdvance(mark.letter.isEmpty() ? mark.text : mark.letter + gap + mark.text) + 24, height = 32;
-    return {std::max(free.left(), std::min(free.right() - width, middle.x() - width / 2)),
-            std::max(free.top(), std::min(free.bottom() - height, middle.y() - height / 2)), width, height};
+    return {std::max(free.left(), std::min(free.right() - width, at.x() - width / 2)),
+            std::max(free.top(), std::min(free.bottom() - height, at.y() - height / 2)), width, height};
 }
 
 void SceneMarkLook::draw(const std::vector<SceneMark>& marks, QImage& picture, double scale) const {

@@ -138,9 +138,13 @@ void LevelFloorTool::turnOnScreen(float clockwise) {
 
 // --- the end ---
 
-void LevelFloorTool::cancel() {
+void LevelFloorTool::leaveSide() {
     if (side_ != Free) sideTapped(side_);
     arrive();
+}
+
+void LevelFloorTool::cancel() {
+    leaveSide();
     modelNode_->removeAllActions();
     modelNode_->setTransform(placeBefore_);
     lift(floor_.middleOf(textured_).y());
@@ -148,11 +152,8 @@ void LevelFloorTool::cancel() {
 }
 
 void LevelFloorTool::close() {
+    leaveSide();
     toolbar_->hide();
     grid_->removeFromParent();
-    if (side_ != Free) {
-        arrive();
-        sceneView_->pointOfView->changeCamera([](view3d::Camera& c) { c.orthographic = false; });
-    }
     if (delegate) delegate->toolClosed(*this);
 }

@@ -56,6 +56,7 @@ private:
     void lift(float height);
     void flyTo(const Eigen::Matrix4f& pose);
     void arrive();
+    void leaveSide();
 
     FloorLevel floor_;
     view3d::NodePtr modelNode_, grid_;

@@ -115,7 +115,9 @@ Item {
                 anchors.centerIn: parent
                 spacing: 4
                 Text {
-                    anchors.horizontalCenter: parent.horizontalCenter
+                    width: panel.width - 24
+                    horizontalAlignment: Text.AlignHCenter
+                    elide: Text.ElideRight
                     text: panel.data.title ?? ""
                     textFormat: Text.PlainText
                     color: Theme.soft

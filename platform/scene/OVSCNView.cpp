@@ -259,7 +259,8 @@ static Box aimedAt(const Node& model, const std::vector<Matrix4f>& cameraPoses) 
     const float farOff = 3 * away(points[points.size() / 2]);
     Box box;
     for (size_t i = 0; i < (points.size() * 9 + 9) / 10 && away(points[i]) <= farOff; ++i) box.add(points[i]);
-    return box;
+    const Box all = model.worldBounds();
+    return 2 * box.radius() > all.radius() ? all : box;   // a room is what they saw of it and the rest
 }
 
 void setBestCameraPose(OVSCNView& view, const Node& model, const std::vector<Matrix4f>& cameraPoses) {

@@ -39,6 +39,7 @@ TEST_F(LevelFloorTest, SavesTheScanAsItStandsOnTheGrid) {
     viewer->showOverlay("mark", {.node = drawn});
 
     // From the front the wheel tilts by a twentieth of a degree a step, and a drag as far as the finger goes around.
+    const Eigen::Matrix4f seen = viewer->sceneView.pointOfView->worldTransform();
     click("segment-Front");
     EXPECT_TRUE(viewer->sceneView.pointOfView->camera()->orthographic);
     for (int i = 0; i < 4; ++i) press(Qt::Key_Right);
@@ -56,6 +57,7 @@ TEST_F(LevelFloorTest, SavesTheScanAsItStandsOnTheGrid) {
     settle();
     EXPECT_TRUE(has("more"));
     EXPECT_FALSE(viewer->sceneView.pointOfView->camera()->orthographic);
+    EXPECT_TRUE(viewer->sceneView.pointOfView->worldTransform().isApprox(seen, 0.05f)) << "the view from before the tool is back";
     EXPECT_NEAR(lean(), 0.05, 0.02);
     EXPECT_TRUE(drawn->children()[0]->worldPosition().isApprox(firstVertex(), 1e-3f)) << "what is drawn over the model came along";
     EXPECT_GT(Scan::init(scan->url)->scanInfo->userOBB->heightAxis().first.y(), 0.9999f);

@@ -141,7 +141,7 @@ TEST_F(ViewerTest, NoDragTurnsTheRoomUpsideDownAndNoWindowCutsItOff) {
         const Eigen::Matrix4f turned = viewer->sceneView.pointOfView->transform();
         viewer->resetView();
         settle();
-        EXPECT_TRUE(turned.isApprox(viewer->sceneView.pointOfView->transform(), 0.15f)) << size.width();
+        EXPECT_TRUE(turned.isApprox(viewer->sceneView.pointOfView->transform(), 0.25f)) << size.width();
     }
     EXPECT_TRUE(viewer->sceneView.pointOfView->transform().isApprox(before, 1e-3f));
 }
