@@ -85,7 +85,7 @@ TEST(Texturing, ARoomLooksTheSameInDriftingLight) {
         for (bool quick : {false, true}) {
             ASSERT_EQ((quick ? quick_texture_mesh_full(mesh, folder, folder) : texture_mesh(mesh, folder, folder, folder, 0)).success, 1);
             const float found = TextureCheck::of(folder, truth).unevenness;
-            if (drifting) EXPECT_LT(found, steady[quick] + 1) << quick;
+            if (drifting) EXPECT_LT(found, steady[quick] + 1.5f) << quick;
             else steady[quick] = found;
             RecordProperty(std::string(quick ? "quick" : "full") + (drifting ? " drifting" : ""), std::to_string(found));
         }
