@@ -222,9 +222,14 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     args.auto_set_simplification = autoSetSimplifySettings;
     args.use_weird_depth_offset = scan.hasDepthOffset();
     args.is_phone = AppUI::isPhone();
-    return step("Refining", job, [&] {
-        return refineScan(framesFolder(scan), scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), job);
-    });
+    const auto refine = [&](const Job& part) {
+        return step("Refining", part, [&] { return refineScan(framesFolder(scan), scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), part); });
+    };
+    auto refined = refine(job.part(0, 0.8f));
+    if (!refined || args.min_confidence <= 1 || surfaceOf(folder / "export_refined.obj") > 0.95 * surfaceOf(scan.url / "export.obj")) return refined;
+    logLine("[ScanProcess] some of the surface was measured with less confidence only: it is taken in too");
+    args.min_confidence = 1;
+    return refine(job.part(0.8f, 1));
 }
 
 double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { return textureDuration(scan.faces); }
@@ -265,6 +270,10 @@ void HighQualityProcess::autoVoxelSize(const ScanSize& scan) {
     if (autoSetSimplifySettings) simplificationFraction = ScanProcessing::simplificationFraction(scan.faces, scan.frameImages);
     if (scan.captureMode == ScanMode::HighRes && !isRefineEnabled) smoothingIterations = 0;
     refineVoxelSizeMM = std::round(std::clamp(float(scan.frameImages) * 11 / 60, 12.f, 21.f));
+    // A small thing needs no coarser mesh for having many photographs: what counts is its surface.
+    constexpr int64_t quicklyTextured = 1'000'000;   // faces
+    for (float finer = 12; scan.surface > 0 && finer < refineVoxelSizeMM; ++finer)
+        if (scan.refinedFaces(finer) <= quicklyTextured) refineVoxelSizeMM = finer;
     logFormat("[ScanProcess] auto set voxel size for %lld images:  %.0f mm", static_cast<long long>(scan.frameImages), double(refineVoxelSizeMM));
 }
 

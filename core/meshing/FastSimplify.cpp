@@ -100,7 +100,7 @@ public:
         const size_t count = faces.size();
         triangles_.reserve(count);
         vertices_.reserve(count / 2 + 1024);
-        std::vector<std::pair<uint32_t, uint32_t>> table(std::bit_ceil(2 * count + 2), {none, 0});
+        std::vector<std::pair<uint32_t, uint32_t>> table(std::bit_ceil(3 * count + 2), {none, 0});
         auto numberOf = [&](uint32_t vertex) {
             size_t slot = (vertex * 0x9E3779B1u) >> (std::countl_zero(uint32_t(table.size())) + 1);
             while (table[slot].first != none && table[slot].first != vertex) slot = (slot + 1) & (table.size() - 1);
@@ -298,13 +298,18 @@ private:
     /// Whether no vertex but the tips of the triangles that vanish lies next to both ends; else the surface would be pinched.
     bool staysSurface(uint32_t kept, uint32_t removed) {
         const uint32_t mark = ++marks_;
-        int vanishing = 0, common = 0;
+        int vanishing = 0, tips = 0, common = 0;
+        for (const Wedge& wedge : around_[0])   // faces that lie on each other share their tip
+            if (wedge.second == removed || wedge.third == removed) {
+                uint32_t& tip = vertices_[wedge.second == removed ? wedge.third : wedge.second].mark;
+                ++vanishing, tips += tip != mark, tip = mark;
+            }
         for (const Wedge& wedge : around_[0])
-            for (uint32_t v : {wedge.second, wedge.third}) vertices_[v].mark = mark, vanishing += v == removed;
+            for (uint32_t v : {wedge.second, wedge.third}) vertices_[v].mark = mark;
         for (const Wedge& wedge : around_[1])
             for (uint32_t v : {wedge.second, wedge.third})
                 if (v != kept && vertices_[v].mark == mark) vertices_[v].mark = 0, ++common;
-        return common == vanishing && !(vertices_[kept].border && vertices_[removed].border && vanishing != 1);
+        return common == tips && !(vertices_[kept].border && vertices_[removed].border && vanishing != 1);
     }
 
     void collapse(uint32_t corner, uint32_t pass, float most) {

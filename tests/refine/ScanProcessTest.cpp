@@ -179,11 +179,12 @@ TEST(ScanProcessing, PresetsFollowTheScan) {
     scan.refined = false;
 
     scan.depthImages = 500;
-    for (auto [images, millimetres] : {std::pair{30, 12}, {90, 17}, {600, 21}}) {
-        scan.frameImages = images;
+    for (auto [images, surface, millimetres] : {std::tuple{30, 300, 12}, {90, 300, 17}, {600, 300, 21}, {600, 30, 12}, {600, 80, 15}}) {
+        scan.frameImages = images, scan.surface = surface;
         auto process = ScanProcessing::preset(HighQuality, scan);
         EXPECT_EQ(dynamic_cast<HighQualityProcess&>(*process).refineVoxelSizeMM, float(millimetres));
     }
+    scan.surface = 80;
     // 10,000 square metres at 4 mm would be a mesh of 1.5 billion faces.
     RefineScanProcess refine;
     refine.voxelSizeMM = 4;
