@@ -27,7 +27,14 @@ std::optional<FitChange> judged(const Scan& scan, const fs::path& bundle, const 
     const Poses before = posesOf(inUse), after = posesOf(found);
     std::vector<FitView> views(found.size());
     std::vector<std::optional<double>> earlier, later;
-    for (const PairBatch& batch : pairBatches(pairsThatMeet(before), found.size(), 64)) {
+    // Places that only the new poses bring together count too: a jump tore them apart.
+    std::vector<ImagePair> pairs = pairsThatMeet(before);
+    const std::vector<ImagePair> met = pairsThatMeet(after);
+    pairs.insert(pairs.end(), met.begin(), met.end());
+    auto order = [](const ImagePair& pair) { return std::pair(pair.image_index0, pair.image_index1); };
+    std::ranges::sort(pairs, {}, order);
+    pairs.erase(std::ranges::unique(pairs, {}, order).begin(), pairs.end());
+    for (const PairBatch& batch : pairBatches(pairs, found.size(), 64)) {
         const std::vector<FrameData> some(found.begin() + long(batch.begin), found.begin() + long(batch.end));
         const Job reading = job.part(float(batch.begin) / float(found.size()), float(batch.end) / float(found.size()));
         std::ranges::move(fitViews(some, scale, reading), views.begin() + long(batch.begin));
@@ -59,7 +66,8 @@ Result<PhotoPoses> findPhotoPoses(const Scan& scan, const Job& job) {
     PhotoPoses poses{*report, judged(scan, scene / posesName, job.part(0.97f, 1)), true};
     if (job.cancelled()) return Failure::cancelled();
     std::vector<std::string> outdated;
-    if (!poses.fit || poses.fit->isBetter()) {
+    const bool mendsJump = poses.fit && poses.fit->better >= 3 && poses.fit->better >= 5 * poses.fit->worse;
+    if (!poses.fit || poses.fit->isBetter() || mendsJump) {
         if (poses.fit && hasOptimizedPoses(scan)) outdated.push_back("optimized_poses");
     } else {
         if (!poses.fit->isAsGood()) return Failure{noBetterPoses};
@@ -91,6 +99,7 @@ std::string describe(const PhotoPoses& poses) {
         found += " No photograph joins the " + std::to_string(poses.found.groups) +
                  " groups that they form; these lie to each other as recorded.";
     if (!poses.used) return found + " These poses are only as good as those in use, which stay. The points are kept.";
+    if (poses.fit && std::lround(poses.fit->after * 1e4) == std::lround(poses.fit->before * 1e4)) return found;   // they hide a jump that was mended
     if (poses.fit) std::snprintf(fit, sizeof fit, " The photographs fit each other to %.1f mm instead of %.1f mm.", poses.fit->after * 1000, poses.fit->before * 1000);
     // Without depth nothing tells which poses are right, and few photographs from nearly one place say less than the sensor knew.
     else if (3 * poses.found.placed < 2 * poses.found.photographs) 

@@ -41,6 +41,7 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
     const SaveAnchorReturnInfo info = work(*input, run->folder() / "export_refined.obj", job);
     if (job.cancelled()) return Failure::cancelled();
     if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};
+    if (scan.scanInfo && scan.scanInfo->editTransform) job.note("The model is back in the place and size it was captured in");
     // A textured model without its picture would be shown still.
     auto finished = run->finish(scan, {"export_refined.obj"}, texturedModelFiles(), [&](ScanInfo& record) {
         record.numVertices = int64_t(info.numVerts);

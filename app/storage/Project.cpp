@@ -432,6 +432,11 @@ Result<void> Project::importReferenceScan(const fs::path& file, const Job& job) 
     if (!cloud) return problem(cloud.reason());
     cloud->dropNonFinite();
     if (cloud->points.empty()) return problem("\"" + file.filename().string() + "\" holds no points");
+    if (!cloud->origin.isZero(0)) {   // places in a project are too coarse for world coordinates
+        const auto whole = [&](int axis) { return std::to_string(std::llround(cloud->origin[axis])); };
+        job.note("The reference lies far from its origin. In the project it is moved by -(" + whole(0) + ", " + whole(1) + ", " + whole(2) + ") meters");
+        cloud->origin.setZero();
+    }
     if (!job.report(0.7f)) return Failure::cancelled();
     fs::create_directory(made);
     if (auto written = writePly(made / "points.ply", *cloud); !written) return problem(written.reason());

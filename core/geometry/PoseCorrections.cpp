@@ -53,14 +53,16 @@ double relativeSize(const std::vector<Eigen::Vector3d>& from, const std::vector<
         fit.size = similarity.col(0).norm();
         for (size_t i = 0; i < count; ++i) fit.distances.push_back(((similarity * from[i].homogeneous()).head<3>() - to[i]).norm());
         std::vector<double> sorted = fit.distances;
-        std::nth_element(sorted.begin(), sorted.begin() + long(count / 2), sorted.end());
-        fit.median = sorted[count / 2];
+        std::nth_element(sorted.begin(), sorted.begin() + long((count - 1) / 2), sorted.end());
+        fit.median = sorted[(count - 1) / 2];   // half of them suffice
         return fit;
     };
     // A single false point can spoil a fit to all, but not every fit to three.
     Fit best;
-    for (size_t i = 0; i < count; ++i)
-        if (Fit fit = fitTo({i, (i + count / 3) % count, (i + 2 * count / 3) % count}); fit.median < best.median) best = std::move(fit);
+    // Some lie close together, for where the sensor jumped no wide ones lie on one side.
+    for (const size_t step : {count / 3, count / 8})
+        for (size_t i = 0; step && i < count; ++i)
+            if (Fit fit = fitTo({i, (i + step) % count, (i + 2 * step) % count}); fit.median < best.median) best = std::move(fit);
     std::vector<size_t> close;
     for (int round = 0; round < 10 && std::isfinite(best.median); ++round) {
         std::vector<size_t> next;

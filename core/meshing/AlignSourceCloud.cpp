@@ -59,8 +59,8 @@ struct Place {
     Isometry3d move;   ///< of the source from where it started
     PlaceFit fit;
     bool holds(bool colored) const {
-        // Right places of noisy captures had up to 0.003, a pale room 28 cm off 0.008.
-        if (fit.contradicting > 0.005 || fit.pairs < 300) return false;
+        // A pale room 28 cm off had 0.008. Right places of what was captured twice had up to 0.015, but their colors agree nearly everywhere.
+        if (fit.contradicting > (colored && fit.alike >= 0.9 ? 0.03 : 0.005) || fit.pairs < 300) return false;
         return colored ? fit.paired >= 0.03 && fit.agreeing >= 0.8 && fit.alike >= 0.6 : fit.paired >= 2.0 / 3;
     }
     double worth(bool colored) const {

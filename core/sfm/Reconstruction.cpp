@@ -351,7 +351,8 @@ Result<Report> reconstruct(const ReconstructionSettings& settings, const Job& jo
     for (const SurveyPoint& point : survey)
         for (const SurveyObservation& observation : point.observations)
             if (observation.view_id < 0 || size_t(observation.view_id) >= views) return Failure{"The survey file names a view that doesn't exist"};
-    const std::vector<FrameData> frames = LoadAll(settings.frames_path, settings.frames_path, settings.frames_path, true, false);
+    const LoadedFrames frames = LoadAll(settings.frames_path, settings.frames_path, settings.frames_path, true, false);
+    frames.tell(job);
     if (frames.size() != views) return Failure{"The scene has other photographs than the scan"};
 
     Report report{.photographs = views};

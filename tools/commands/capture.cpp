@@ -40,6 +40,8 @@ void stopOnSignals() {
 /// Prints what a window would show, and remembers how it ended.
 class Terminal final : public CaptureView {
 public:
+    explicit Terminal(const Job& job) : job_(job) {}
+
     std::shared_ptr<Scan> saved;
     std::string refusal;          ///< why it doesn't record
     std::string sessionFailure;   ///< why the session ended
@@ -52,13 +54,16 @@ public:
         else if (actions.size() < 2) notice = line;   // `saveUntilDone` tells why a scan isn't saved
     }
     void showProgress(const std::string& title) override { if (title.starts_with("The scan is full")) say(title); }
-    void showBanner(const std::string&, const std::string& text, double) override { say(text); }
+    void showBanner(const std::string&, const std::string& text, double) override { job_.note(text); }
     void showToast(const std::string& text, double) override { say(oneLine(text)); }
     void scanSaved(const std::shared_ptr<Scan>& scan) override { saved = scan; }
 
     static void say(const std::string& text) {
         if (!wantsJson()) std::fprintf(stderr, "%s\n", text.c_str());
     }
+
+private:
+    Job job_;
 };
 
 /// Until the recording is saved: whoever sits at the terminal makes room and tries again.
@@ -179,7 +184,8 @@ std::filesystem::path captureScan(const Arguments& arguments) {
         if (error) throw CommandError("Can't make the folder \"" + pictures.string() + "\": " + error.message());
     }
 
-    Terminal terminal;
+    const Job job = terminalJob("Capturing");
+    Terminal terminal(job);
     CaptureController controller(std::make_unique<ar::Session>(source(arguments)), terminal);
     controller.scanModeSelected(mode);
     controller.appCaptureMode = purpose;
@@ -199,7 +205,6 @@ std::filesystem::path captureScan(const Arguments& arguments) {
         }});
     controller.viewWillAppear();
 
-    const Job job = terminalJob("Capturing");
     stopOnSignals();
     const double seconds = arguments.number("seconds", 0, 0, 3600), whole = seconds > 0 ? seconds : 60;
     SessionDriver driver(controller, {.live = arguments.has("live"), .checksDisk = !arguments.has("anyway"), .seconds = seconds});
@@ -208,14 +213,14 @@ std::filesystem::path captureScan(const Arguments& arguments) {
     controller.renderer.finish();
 
     if (!terminal.refusal.empty()) throw CommandError(terminal.refusal);
-    if (const size_t damaged = controller.session->framesLeftOut()) Terminal::say(std::to_string(damaged) + " damaged frames were left out");
+    if (const size_t damaged = controller.session->framesLeftOut()) job.note(std::to_string(damaged) + " damaged frames were left out");
     if (!terminal.saved) {
         if (!terminal.sessionFailure.empty()) throw CommandError(terminal.sessionFailure);
         if ((arguments.has("extend") || alignment) && !driver.hasStarted())
             throw CommandError(controller.session->hasLookedAround() ? "This isn't the place of the earlier scan" : "There was too little time to recognize the place of the earlier scan");
         throw CommandError(terminal.notice.empty() ? "The recording is empty" : terminal.notice);
     }
-    if (!terminal.notice.empty()) Terminal::say(terminal.notice);
+    if (!terminal.notice.empty()) job.note(terminal.notice);
     job.report(1);
     if (project) terminal.saved = handToProject(project, purpose, terminal.saved);
     if (wantsJson()) printJson(describe(*terminal.saved));

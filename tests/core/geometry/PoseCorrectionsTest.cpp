@@ -107,3 +107,13 @@ TEST(Photographs, OneThatCantBeReadIsNamedAndLeftOut) {
     EXPECT_EQ(forEachPhotograph(frames, [](size_t, Pixels8&) { FAIL(); }, job), 0u);
     setLogSink(before);
 }
+
+TEST(RelativeSize, CountsOneSideOfAJump) {
+    std::vector<Eigen::Vector3d> photographs, recorded;
+    for (int i = 0; i < 48; ++i) {
+        const double angle = i * 0.13;
+        photographs.emplace_back(std::sin(angle), 0.1 * std::sin(3 * angle), std::cos(angle));
+        recorded.push_back(2 * photographs.back() + (i < 24 ? Eigen::Vector3d(0, 0, 0) : Eigen::Vector3d(1.2, 0, 0.3)));
+    }
+    EXPECT_NEAR(relativeSize(photographs, recorded), 2, 0.01);
+}

@@ -120,6 +120,23 @@ TEST(FastSimplify, FacesKeepTheirMaterialsAcrossPieces) {
     EXPECT_LT(wrong, 400u);   // along its edge
 }
 
+TEST(FastSimplify, TakesLooseAndDoubleSidedFaces) {
+    SimpleObjMesh room = noisyRoom(10'000, 0);
+    room.indices.resize(3 * 4'000);
+    SimpleObjMesh loose, doubled = room;
+    for (size_t i = 0; i < room.indices.size(); ++i) {
+        loose.indices.push_back(uint32_t(i));
+        loose.positions.insert(loose.positions.end(), &room.positions[3 * size_t(room.indices[i])], &room.positions[3 * size_t(room.indices[i])] + 3);
+        doubled.indices.push_back(room.indices[i - i % 3 + 2 - i % 3]);
+    }
+    for (SimpleObjMesh* mesh : {&loose, &doubled}) {
+        const size_t target = mesh->numFaces() / 10;
+        simplifyFast(*mesh, target);
+        EXPECT_LE(mesh->numFaces(), target);
+        EXPECT_GT(mesh->numFaces(), target / 2);
+    }
+}
+
 // Metres, millimetres, kilometres, and metres in the coordinates of a survey.
 TEST(SimplifyFiles, EveryMethodWorksInAnyUnitAndPlace) {
     struct Place {
