@@ -2,7 +2,7 @@
 
 #include "core/base/Log.h"
 
-#include <memory>
+#include <utility>
 
 DebugConsole& DebugConsole::get() {
     static auto* console = new DebugConsole;  // never deleted: threads may log to the very end
@@ -20,9 +20,9 @@ void DebugConsole::setVisible(bool visible) {
 }
 
 void DebugConsole::listen() {
-    auto before = std::make_shared<LogSink>();
-    *before = setLogSink([this, before](std::string_view line) {
-        if (*before) (*before)(line);
+    LogSink before = setLogSink([](std::string_view) {});   // threads may log meanwhile, so the new sink comes when it is whole
+    setLogSink([this, before = std::move(before)](std::string_view line) {
+        if (before) before(line);
         QMetaObject::invokeMethod(this, [this, text = QString::fromUtf8(line.data(), int(line.size()))] { add(text); }, Qt::QueuedConnection);
     });
 }
