@@ -102,7 +102,7 @@ std::string describe(const PhotoPoses& poses) {
     if (poses.fit && std::lround(poses.fit->after * 1e4) == std::lround(poses.fit->before * 1e4)) return found;   // they hide a jump that was mended
     if (poses.fit) std::snprintf(fit, sizeof fit, " The photographs fit each other to %.1f mm instead of %.1f mm.", poses.fit->after * 1000, poses.fit->before * 1000);
     // Without depth nothing tells which poses are right, and few photographs from nearly one place say less than the sensor knew.
-    else if (3 * poses.found.placed < 2 * poses.found.photographs) 
+    else if (3 * poses.found.placed < 2 * poses.found.photographs)
         return found + " With so few, the recorded poses may be better: compare, or remove the new ones.";
     return found + fit;
 }

@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <cstdio>
 
 namespace fs = std::filesystem;
 
@@ -333,12 +334,16 @@ constexpr int64_t mostToRefineAtOnce = 1500;   // depth images
 
 /// Why a preset leaves the captured mesh as coarse as it is, and what refines it.
 static std::string whyUnrefined(const ScanSize& scan, bool texturesOnly) {
-    const auto over = [](int64_t thousands, const char* hundreds) { return "Not refined: over " + std::to_string(thousands) + "," + hundreds + " depth images; "; };
+    const auto over = [](int64_t images) {
+        char text[80];
+        std::snprintf(text, sizeof text, "Not refined: over %lld,%03lld depth images; ", static_cast<long long>(images / 1000), static_cast<long long>(images % 1000));
+        return std::string(text);
+    };
     if (scan.captureMode == ScanMode::TrueDepth || scan.depthImages < 1) return {};
     if (texturesOnly && (scan.refined || scan.depthImages <= mostToRefineAtOnce)) return {};   // so it was wanted
     if (!scan.depthThroughout) return "Not refined: a part of the scan was captured without depth images";
-    if (!scan.isRefineable()) return over(AppSettings::maxRefineImages() / 1000, "000") + "\"Refine\" does it, then \"Texture\" colors it";
-    return texturesOnly ? over(1, "500") + "the preset \"HD\" does it" : std::string();
+    if (!scan.isRefineable()) return over(AppSettings::maxRefineImages()) + "\"Refine\" does it, then \"Texture\" colors it";
+    return texturesOnly ? over(mostToRefineAtOnce) + "the preset \"HD\" does it" : std::string();
 }
 
 /// Of the newest mesh, as everywhere.

@@ -1,5 +1,7 @@
 #include "ScanFolders.h"
 
+#include "core/base/Pixels.h"
+#include "core/geometry/SimpleMesh.h"
 #include "platform/preferences/Folders.h"
 #include "tests/support/PaintedRoom.h"
 
@@ -32,6 +34,15 @@ void clearDocuments() {
 }
 
 std::shared_ptr<Scan> saveRoomScan(const std::string& title) { return saveScan(title, painted_room::mesh(0.1f), 6); }
+
+void addTexturedModel(const Scan& scan, const Eigen::Affine3f& moved) {
+    SimpleMesh mesh;
+    ASSERT_EQ(mesh.loadObj(scan.url / "export.obj"), 0);
+    mesh.mesh.texcoords.assign(2 * mesh.numVertices(), 0.5f);
+    mesh.applyTransform(moved.matrix());
+    ASSERT_EQ(mesh.saveObj(scan.url / "textured_output.obj"), 0);
+    ASSERT_TRUE(writeJpeg(scan.url / "textured_output.jpg", Pixels8(16, 16, 3, 200)));
+}
 
 std::shared_ptr<Scan> saveSmallScan(const std::string& title) {
     return saveScan(title, {.positions = {0, 0, 0, 1, 0, 0, 0, 1, 0}, .texcoords = {}, .indices = {0, 1, 2}}, 0);

@@ -7,6 +7,15 @@
 
 using Eigen::Vector3f;
 
+/// Null when it can't be made.
+static std::shared_ptr<Scan> texturedRoom(const std::filesystem::path& folder) {
+    painted_room::saveMesh(folder, painted_room::mesh(0.1f));
+    std::filesystem::copy_file(folder / "export.obj", folder / "textured_output.obj");
+    if (!writeFile(folder / "textured_output.jpg", "picture")) return nullptr;
+    auto scan = Scan::init(folder);
+    return scan && scan->prepareRecord() ? scan : nullptr;
+}
+
 /// A tipped and sunken room comes back level, with its photographs, and keeps its box and its direction.
 TEST(FloorLevel, ATippedRoomStandsOnItsFloorAgain) {
     TemporaryFolder folder;
@@ -41,11 +50,8 @@ TEST(FloorLevel, ATippedRoomStandsOnItsFloorAgain) {
 
 TEST(FloorLevel, TheBoxOfACroppedModelStandsUprightToo) {
     TemporaryFolder folder;
-    painted_room::saveMesh(folder.path(), painted_room::mesh(0.1f));
-    std::filesystem::copy_file(folder.path() / "export.obj", folder.path() / "textured_output.obj");
-    ASSERT_TRUE(writeFile(folder.path() / "textured_output.jpg", "picture"));
-    auto scan = Scan::init(folder.path());
-    ASSERT_TRUE(scan && scan->prepareRecord());
+    const auto scan = texturedRoom(folder.path());
+    ASSERT_TRUE(scan);
     scan->scanInfo->userOBB = EditedModel::open(*scan)->leastBox();
     ASSERT_TRUE(scan->saveScanInfo());
     ASSERT_TRUE(scan->applyTransform(Eigen::Affine3f(Eigen::AngleAxisf(0.12f, Vector3f::UnitX())).matrix()));
@@ -61,11 +67,8 @@ TEST(FloorLevel, TheBoxOfACroppedModelStandsUprightToo) {
 /// An editor turned and lifted the textured model: both it and what was captured stand level afterwards, however tipped.
 TEST(FloorLevel, AnEditedModelIsLevelledToo) {
     TemporaryFolder folder;
-    painted_room::saveMesh(folder.path(), painted_room::mesh(0.1f));
-    std::filesystem::copy_file(folder.path() / "export.obj", folder.path() / "textured_output.obj");
-    ASSERT_TRUE(writeFile(folder.path() / "textured_output.jpg", "picture"));
-    auto scan = Scan::init(folder.path());
-    ASSERT_TRUE(scan && scan->prepareRecord());
+    const auto scan = texturedRoom(folder.path());
+    ASSERT_TRUE(scan);
     const Eigen::Quaternionf tipped(Eigen::AngleAxisf(0.12f, Vector3f::UnitX()));
     ASSERT_TRUE(scan->applyTransform((Eigen::Translation3f(0, -0.4f, 0) * tipped).matrix()));
     const Eigen::Affine3f edit = Eigen::Translation3f(1, 3, 0) * Eigen::AngleAxisf(2.5f, Vector3f::UnitY()) * Eigen::Scaling(0.5f);

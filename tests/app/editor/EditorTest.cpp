@@ -20,11 +20,7 @@ protected:
         Screens::SetUp();
         clearDocuments();
         scan = saveRoomScan("Room");
-        SimpleMesh mesh;
-        ASSERT_EQ(mesh.loadObj(scan->url / "export.obj"), 0);
-        mesh.mesh.texcoords.assign(2 * mesh.numVertices(), 0.5f);
-        ASSERT_EQ(mesh.saveObj(scan->url / "textured_output.obj"), 0);
-        ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", Pixels8(16, 16, 3, 200)));
+        addTexturedModel(*scan);
         before = *readFile(scan->url / "textured_output.obj");
         Shell::get().push(new ScansViewController);
         editor = new ObjEditorViewController(scan);

@@ -29,12 +29,8 @@ protected:
         Screens::SetUp();
         clearDocuments();
         scan = saveRoomScan("Room");
-        SimpleMesh mesh;
-        ASSERT_EQ(mesh.loadObj(scan->url / "export.obj"), 0);
-        ASSERT_EQ(mesh.saveObj(scan->url / "export_refined.obj"), 0);
-        mesh.mesh.texcoords.assign(2 * mesh.numVertices(), 0.5f);
-        ASSERT_EQ(mesh.saveObj(scan->url / "textured_output.obj"), 0);
-        ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", Pixels8(16, 16, 3, 200)));
+        std::filesystem::copy_file(scan->url / "export.obj", scan->url / "export_refined.obj");
+        addTexturedModel(*scan);
         scan->scanInfo->editStatusTexturedModel = ScanInfo::EditStatus::Edited;
         ASSERT_TRUE(scan->saveScanInfo());
         project = *Project::createNew("House");

@@ -212,12 +212,7 @@ TEST_F(ViewerTest, WhatIsDrawnOverTheModelFollowsAnEdit) {
     };
 
     const Eigen::Affine3f edit = Eigen::Translation3f(3, 1, 0) * Eigen::AngleAxisf(1, Vector3f::UnitY()) * Eigen::Scaling(0.5f);
-    SimpleMesh mesh;
-    ASSERT_EQ(mesh.loadObj(scan->url / "export.obj"), 0);
-    mesh.mesh.texcoords.assign(2 * mesh.numVertices(), 0.5f);
-    mesh.applyTransform(edit.matrix());
-    ASSERT_EQ(mesh.saveObj(scan->url / "textured_output.obj"), 0);
-    ASSERT_TRUE(writeJpeg(scan->url / "textured_output.jpg", Pixels8(16, 16, 3, 200)));
+    addTexturedModel(*scan, edit);
     scan->scanInfo->editTransform = edit.matrix();
     viewer->loadScan();
     settle();
