@@ -43,7 +43,7 @@ void importReferenceScan(const fs::path& file, const fs::path& project, QObject*
         if (!opened) return opened.failure();
         return (*opened)->importReferenceScan(file, job);
     }, [guard = QPointer<QObject>(owner), done = std::move(done)](const Result<void>& imported) {
-        if (!imported && !imported.cancelled()) tell("There was a problem importing that scan:\n" + imported.reason());
+        if (!imported && !imported.cancelled()) tell(imported.reason());
         if (guard) done();
     });
 }

@@ -130,12 +130,14 @@ Result<void> writeScanMapPage(const Scan& original, const ScanOnEarth& found, co
 
     const fs::path parts = resourcesFolder() / "mapbox-data";
     const auto frame = readFile(parts / "index_template.html"), libraries = readFile(parts / "libraries.js");
-    if (!frame) return frame.failure();
-    if (!libraries) return libraries.failure();
+    const auto licences = readFile(parts / "libraries.LICENSES.txt");
+    for (const auto* part : {&frame, &libraries, &licences})
+        if (!*part) return part->failure();
     const std::pair<std::string_view, std::string> values[] = {
         {"%%MODEL_LAT%%", sixDecimals(found.place.latitude)}, {"%%MODEL_LONG%%", sixDecimals(found.place.longitude)},
         {"%%MODEL_ALT%%", sixDecimals(0)}, {"%%MODEL_ROTATION%%", sixDecimals(found.place.heading)},
-        {"%%SCAN%%", forPage(document)}, {"%%MODEL%%", base64(model->text())}, {"%%LIBRARIES%%", *libraries}};
+        {"%%SCAN%%", forPage(document)}, {"%%MODEL%%", base64(model->text())}, {"%%LIBRARIES%%", *libraries},
+        {"%%LICENCES%%", *licences}};
 
     // Each value once through: what stands in one is never taken for a placeholder.
     OutputFile file(page);

@@ -20,10 +20,6 @@ struct GeoLocation {
     Date time;
 };
 
-/// One scan: a folder with fixed file names and the record "info.json". Screens share the object.
-/// A change of the record lasts once `saveScanInfo` has written it:
-///     if (scan.scanInfo) scan.scanInfo->title = "Chair";
-///     scan.saveScanInfo();
 /// Pictures in the texture's layout that tell how it came about. They go with their texture.
 struct TexturePicture {
     const char *file, *title, *name;   ///< in the viewer, and on the command line
@@ -34,6 +30,10 @@ inline constexpr TexturePicture texturePictures[] = {{"chart_idx_texture.jpg", "
 /// All files of a scan's textured model.
 std::vector<std::string> texturedModelFiles();
 
+/// One scan: a folder with fixed file names and the record "info.json". Screens share the object.
+/// A change of the record lasts once `saveScanInfo` has written it:
+///     if (scan.scanInfo) scan.scanInfo->title = "Chair";
+///     scan.saveScanInfo();
 class Scan {
 public:
     const std::filesystem::path url;

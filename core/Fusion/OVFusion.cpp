@@ -73,9 +73,9 @@ bool OVFusion::integrate(const DepthFrame& frame) {
         const DepthView view(depth.data.data(), camera.scaledTo(depth.width, depth.height), pose, volume_->voxelScale,
                              volume_->truncation);
         volume_->allocate(depth, view, leastFusedDepth, maxDepth_);
-        if (shouldIntegrate_) volume_->integrate(view);
+        volume_->integrate(view);
         if (maskMode_ != DepthMaskModeSaliency) wantsObjectOnly_ = false;   // the rest was wanted as well: it stays
-        if (shouldIntegrate_ && !others.empty()) {
+        if (!others.empty()) {
             const DepthView rest(others.data.data(), camera.scaledTo(others.width, others.height), pose, volume_->voxelScale, volume_->truncation);
             volume_->leaveOut(rest, wantsObjectOnly_ && ++framesLeftOut_ % doubtedFrames == 0);
         }

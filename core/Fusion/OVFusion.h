@@ -33,9 +33,6 @@ public:
     void setSaliencyBuffer(PixelsF map);
     void nullSaliencyBuffer() { setSaliencyBuffer({}); }
     void setSegmentationBuffer(Pixels8 image);
-    /// While false, frames reserve their space in the volume but change no surface.
-    void setShouldIntegrate(bool integrate) { shouldIntegrate_ = integrate; }
-    bool shouldIntegrate() const { return shouldIntegrate_; }
     /// How much of the volume's capacity is used, 0 to 1.
     float voxelFillRatio() const { return fillRatio_; }
 
@@ -59,7 +56,6 @@ private:
     std::atomic<float> maxDepth_ = 6, fillRatio_ = 0;
     std::atomic<int> leastConfidence_ = 0;
     std::atomic<DepthMaskMode> maskMode_ = DepthMaskModeNone;
-    std::atomic<bool> shouldIntegrate_ = true;
     bool wantsObjectOnly_ = true;                  ///< since the first frame
     int framesLeftOut_ = 0;
     mutable std::mutex masks_;

@@ -2,10 +2,10 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/geometry/KDTreeVectorOfVectorsAdaptor.h"
 #include "core/geometry/ObjText.h"
 #include "core/geometry/OpenCloud.h"
 #include "core/geometry/PlyFile.h"
-#include "core/geometry/PointTree.h"
 #include "core/meshing/FastSimplify.h"
 
 #include <Eigen/Eigenvalues>

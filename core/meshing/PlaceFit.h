@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/geometry/PointTree.h"
+#include "core/geometry/KDTreeVectorOfVectorsAdaptor.h"
 
 #include <Eigen/Geometry>
 #include <vector>

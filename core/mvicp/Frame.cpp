@@ -2,7 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
-#include "core/geometry/PointTree.h"
+#include "core/geometry/KDTreeVectorOfVectorsAdaptor.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>

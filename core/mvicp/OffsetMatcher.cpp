@@ -1,6 +1,6 @@
 #include "core/mvicp/OffsetMatcher.h"
 
-#include "core/geometry/PointTree.h"
+#include "core/geometry/KDTreeVectorOfVectorsAdaptor.h"
 #include "core/mvicp/OffsetVotes.h"
 
 #include <algorithm>

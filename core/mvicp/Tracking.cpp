@@ -4,7 +4,7 @@
 #include "core/base/Parallel.h"
 #include "core/base/PixelsMat.h"
 #include "core/geometry/DepthFiles.h"
-#include "core/geometry/PointTree.h"
+#include "core/geometry/KDTreeVectorOfVectorsAdaptor.h"
 
 #include <algorithm>
 #include <atomic>

@@ -47,9 +47,10 @@ std::vector<std::string> alternatives(const std::string& names) {
     return {names.substr(0, bar), names.substr(bar + 1)};
 }
 
-class InterruptedCapture : public testing::TestWithParam<std::tuple<std::string, End>> {
+class Interruptions : public testing::Test {
 protected:
     TemporaryFolder documents;
+    std::string mode = "LowRes";
 
     void SetUp() override { setDocumentsFolder(documents.path()); }
     void TearDown() override { setDocumentsFolder({}); }
@@ -62,7 +63,7 @@ protected:
     }
 
     std::vector<std::string> command(const fs::path& folder) const {
-        return {PROGRAM, "capture", "--documents", folder, "--scene", scene, "--mode", std::get<0>(GetParam()), "--seconds", "2.2", "--anyway",
+        return {PROGRAM, "capture", "--documents", folder, "--scene", scene, "--mode", mode, "--seconds", "2.2", "--anyway",
                 "--set", "maxDepthRange=0.9"};
     }
 
@@ -84,15 +85,16 @@ protected:
         return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
     }
 
+    static bool runs(pid_t child) {
+        siginfo_t info{};
+        return waitid(P_PID, id_t(child), &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == 0;
+    }
+
     /// Ends the program as soon as the file is there.
     int endAt(const End& end) {
         int terminal = -1;
         const pid_t child = start(command(documents.path()), terminal);
-        auto runs = [&] {
-            siginfo_t info{};
-            return waitid(P_PID, id_t(child), &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid == 0;
-        };
-        for (bool there = false; !there && runs();) {
+        for (bool there = false; !there && runs(child);) {
             const fs::path scan = scanFolder();
             for (const std::string& name : alternatives(end.file)) there |= !scan.empty() && access((scan / name).c_str(), F_OK) == 0;
             std::this_thread::sleep_for(std::chrono::microseconds(100));
@@ -120,13 +122,16 @@ protected:
     }
 };
 
+class InterruptedCapture : public Interruptions, public testing::WithParamInterface<std::tuple<std::string, End>> {};
+
 std::string caseName(const testing::TestParamInfo<std::tuple<std::string, End>>& info) {
     return std::get<0>(info.param) + std::get<1>(info.param).name;
 }
 }
 
 TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
-    const auto& [mode, end] = GetParam();
+    mode = std::get<0>(GetParam());
+    const End& end = std::get<1>(GetParam());
     const int status = end.disk ? endOnSmallDisk(end.disk) : endAt(end);
     if (status == 99) GTEST_SKIP() << "This system gives no disk of its own to a test";
     if (end.disk) {
@@ -173,3 +178,23 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Ends, InterruptedCapture, testing::Combine(testing::Values("LowRes", "HighRes", "PointCloud"), testing::ValuesIn(ends)), caseName);
+
+TEST_F(Interruptions, TheWindowSavesTheRecordingWhenItStarts) {
+    endAt({"Killed", SIGKILL, "depth_00007.png"});
+    const fs::path folder = scanFolder();
+    ASSERT_EQ(journalState(folder), JournalState::Left);
+
+    int terminal = -1;
+    const pid_t window = start({"/usr/bin/env", "DISPLAY=:none", "QT_QPA_PLATFORM=offscreen", PROGRAM, "--documents", documents.path()}, terminal);
+    const auto latest = std::chrono::steady_clock::now() + std::chrono::minutes(5);
+    while (fs::exists(folder / ".recording/journal") && runs(window) && std::chrono::steady_clock::now() < latest)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    kill(window, SIGTERM);
+    EXPECT_EQ(wait(window), 0);
+    close(terminal);
+
+    EXPECT_EQ(journalState(folder), JournalState::None);
+    const auto scan = Scan::init(folder);
+    ASSERT_TRUE(scan && scan->scanInfo);
+    EXPECT_GT(scan->scanInfo->numFaces, 1000);
+}

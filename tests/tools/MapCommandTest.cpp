@@ -1,5 +1,6 @@
 #include "app/recording/SampleScan.h"
 #include "core/base/OutputFile.h"
+#include "platform/preferences/Folders.h"
 #include "tools/Command.h"
 
 #include <gtest/gtest.h>
@@ -24,4 +25,8 @@ TEST(MapCommand, TellsWhereAScanWasMade) {
     EXPECT_NEAR(told["longitude"].get<double>(), truth.longitude, 4.7 / 75000);
     EXPECT_NEAR(told["heading"].get<double>(), -50, 30);
     EXPECT_GT(std::filesystem::file_size(page), 1'700'000u);   // everything is in it
+    const std::string text = readFile(page).value(), licences = readFile(resourcesFolder() / "mapbox-data/libraries.LICENSES.txt").value();
+    const size_t at = text.find(licences);
+    ASSERT_NE(at, std::string::npos);
+    EXPECT_EQ(text.find("-->", text.rfind("<!--", at)), at + licences.size()) << "they are one comment";
 }

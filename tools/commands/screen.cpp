@@ -14,6 +14,7 @@
 #include <QPalette>
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 #include <sstream>
 
 namespace {
@@ -57,6 +58,7 @@ static void showScreen(const Arguments& arguments) {
     Pixels8 pixels(image.width(), image.height(), 3);
     for (int y = 0; y < image.height(); ++y) std::copy_n(image.constScanLine(y), size_t(image.width()) * 3, pixels.row(y));
     if (auto written = writeWhereNamed(arguments.text("png"), [&](const auto& path) { return writePng(path, pixels); }); !written) throw CommandError(written.reason());
+    if (wantsJson()) printJson({{"picture", arguments.text("png")}, {"width", pixels.width}, {"height", pixels.height}});
 }
 
 extern const Command screenCommand{

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <nlohmann/json.hpp>
 
 using namespace view3d;
 namespace fs = std::filesystem;
@@ -59,10 +60,13 @@ void view(const Arguments& arguments) {
     const auto write = [&](const Pixels8& picture) {
         if (auto written = writeWhereNamed(png, [&](const fs::path& path) { return writePng(path, picture); }); !written) throw CommandError(written.reason());
     };
+    nlohmann::json told{{"picture", png}, {"width", width}, {"height", height}};
     std::error_code error;
     if (const std::string& name = arguments.words[0]; !fs::is_regular_file(name, error) && namesProject(name)) {
         if (arguments.has("mode") || arguments.has("from")) throw UsageError("A project is drawn as it was looked at last, without --mode and --from");
-        return write(pictureOfProject(openProject(name), width, height));
+        write(pictureOfProject(openProject(name), width, height));
+        if (wantsJson()) printJson(told);
+        return;
     }
 
     const auto start = std::chrono::steady_clock::now();
@@ -103,8 +107,11 @@ void view(const Arguments& arguments) {
     const Picture picture = orFail(Renderer::shared().draw(frame));
     write(picture.rgb());
     logFormat("[view] drawn with %s in %.0f ms", Renderer::shared().description().c_str(), picture.milliseconds);
-    std::printf("%zu vertices, %zu %s, %.2f s\n", model.geometry->numVertices(), model.geometry->numElements(),
-                model.cloud ? "points" : "faces", seconds());
+    const size_t vertices = model.geometry->numVertices(), elements = model.geometry->numElements();
+    const char* kind = model.cloud ? "points" : "faces";
+    told.update({{"vertices", vertices}, {kind, elements}, {"seconds", seconds()}});
+    if (wantsJson()) return printJson(told);
+    std::printf("%zu vertices, %zu %s, %.2f s\n", vertices, elements, kind, seconds());
 }
 
 }

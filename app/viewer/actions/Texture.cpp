@@ -16,7 +16,7 @@ static void chooseTextureMode(Viewer& viewer) {
     const Scan& scan = *viewer.currentScan();
     if (!viewer.hasFrames()) {
         logEvent("no_frames_in_scan");
-        return Shell::get().alert("Alert", "Sorry this scan cannot be textured. There was an error during capture.");
+        return Shell::get().alert("Alert", "Sorry this scan cannot be textured. It has no photographs to take the colors from.");
     }
     const double seconds = estimatedTextureDuration(scan);
     const QString estimate = seconds > 60 ? QString(" (%1 minutes)").arg(std::ceil(seconds / 60))

@@ -107,16 +107,6 @@ TEST(OVFusion, AnEmptyScanIsWrittenToo) {
     EXPECT_EQ(readFile(folder.path() / "mesh.obj")->find("\nv"), std::string::npos);
 }
 
-TEST(OVFusion, PausedFramesChangeNoSurface) {
-    OVFusion engine;
-    engine.setup(fusionSetup(frame(0), {1920, 1440}, 0.012f, false));
-    engine.setShouldIntegrate(false);
-    for (int i = 0; i < 5; ++i) feed(engine, frame(0));
-    EXPECT_GT(engine.voxelFillRatio(), 0);
-    TemporaryFolder folder;
-    EXPECT_EQ(engine.saveMesh(folder.path() / "mesh.obj").numFaces, 0u);
-}
-
 TEST(OVFusion, MasksTakeOutWhatIsNotWanted) {
     struct Case {
         const char* name;

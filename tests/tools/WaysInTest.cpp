@@ -1,0 +1,84 @@
+// The ways into work that has its own tests: the program runs as people run it.
+#include "app/recording/SampleScan.h"
+#include "core/base/OutputFile.h"
+#include "tests/support/StandIn.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+SampleScan drifted() {
+    SampleScan sample = SampleScan::small();
+    sample.frames = 40, sample.photographEvery = 2;
+    sample.sensor.width = 960, sample.sensor.height = 720;
+    sample.drift = 0.03f, sample.driftAngle = 3;
+    return sample;
+}
+
+SampleScan frontCamera() {
+    SampleScan sample = SampleScan::frontCamera();
+    sample.frames = 60;
+    sample.sensor.width = 640, sample.sensor.height = 480, sample.sensor.depthWidth = 320, sample.sensor.depthHeight = 240;
+    return sample;
+}
+
+SampleScan photographed(const std::string& scene, int frames = 24) {
+    SampleScan sample = SampleScan::small(scene);
+    sample.frames = frames, sample.photographEvery = 1;
+    return sample;
+}
+
+bool near(const json& number, double expected, double within) { return std::abs(number.get<double>() - expected) <= within; }
+
+struct WayIn {
+    const char* name;
+    SampleScan scan;
+    std::vector<std::string> commands;   ///< run one after the other beside the scan, which is called "scan"
+    bool (*holds)(const json& lastAnswer);
+};
+void PrintTo(const WayIn& way, std::ostream* out) { *out << way.commands.back(); }
+
+const WayIn waysIn[] = {
+    {"Poses", drifted(), {"poses scan"}, [](const json& told) { return told.at("gapAfter") < told.at("gapBefore"); }},
+    {"PosesByDepth", drifted(), {"poses scan --icp"}, [](const json& told) { return told.at("gapAfter") < told.at("gapBefore"); }},
+    {"Sfm", drifted(), {"sfm scan"}, [](const json& told) { return told.at("used") == true; }},
+    {"Mvicp", frontCamera(), {"mvicp scan --preset fast"}, [](const json& told) { return told.at("faces") > 1000; }},
+    {"Level", SampleScan::small("room"), {"level scan --tilt 3,0", "level scan"}, [](const json& told) { return near(told.at("floorTilt"), 3, 0.2); }},
+    {"Lines", photographed("room"), {"lines scan --merge"}, [](const json& told) { return told.at("longest") > 1; }},
+    {"Foot", photographed("foot"), {"foot scan"}, [](const json& told) { return near(told.at("length"), 0.265, 0.01); }},
+    {"FloorPlan", photographed("room", 60), {"floor-plan scan"}, [](const json& told) { return told.at("walls").size() == 4; }},
+    {"Upload", SampleScan::small(), {"texture scan --preview", "upload scan --to scan-server"},
+     [](const json& told) { return told.at("address").get<std::string>().find("/scans/") != std::string::npos; }},
+    {"Screen", SampleScan::small(), {"screen viewer scan --size 400x600 --png a.png"}, [](const json& told) { return told.at("height") == 600; }},
+    {"View", SampleScan::small(), {"view scan --png a.png"}, [](const json& told) { return told.at("faces") > 1000; }},
+    {"ViewOfAProject", SampleScan::small(), {"new-project House", "add House scan", "view House --size 400x300 --png a.png"},
+     [](const json& told) { return told.at("height") == 300; }},
+    {"Diagnosis", SampleScan::small(), {"texture scan --diagnose", "view scan --mode charts --png a.png"},
+     [](const json& told) { return told.at("faces") > 1000; }},
+};
+
+class WaysIn : public testing::TestWithParam<WayIn> {};
+}
+
+TEST_P(WaysIn, AnswerInJson) {
+    const TemporaryFolder folder;
+    ASSERT_TRUE(GetParam().scan.write(folder.path() / "scan"));
+    const StandIn services;
+    std::string options = " --json --documents .";
+    for (const std::string& setting : services.settings) options += " --set '" + setting + "'";
+
+    json told;
+    for (const std::string& command : GetParam().commands) {
+        const std::string line = "cd '" + folder.path().string() + "' && '" PROGRAM "' " + command + options + " > .answer";
+        ASSERT_EQ(std::system(line.c_str()), 0) << command;
+        told = json::parse(readFile(folder.path() / ".answer").value());
+    }
+    EXPECT_TRUE(GetParam().holds(told)) << told.dump().substr(0, 1000);
+    if (told.contains("picture")) {
+        EXPECT_GT(fs::file_size(folder.path() / told["picture"].get<std::string>()), 10'000u) << "an empty picture is smaller";
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Commands, WaysIn, testing::ValuesIn(waysIn), [](const auto& info) { return info.param.name; });
