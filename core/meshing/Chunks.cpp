@@ -15,7 +15,18 @@ namespace {
 constexpr size_t samplesPerPart = 256;
 constexpr size_t blockSize = 1 << 16;   // faces that one task handles
 
-/// A tree of cuts across the longest sides, which a few of the faces tell.
+/// How far the tenth of the samples on either side of a cut at `middle` reaches from it, the nearer one. Next to nothing when the
+/// cut would lie in a flat surface. Reorders the samples.
+float roomAround(Vector3f* samples, size_t count, size_t middle, int axis) {
+    auto before = [=](const Vector3f& a, const Vector3f& b) { return a[axis] < b[axis]; };
+    Vector3f *cut = samples + middle, *low = cut - count / 10, *high = cut + count / 10;
+    std::nth_element(samples, cut, samples + count, before);
+    const float value = (*cut)[axis];
+    std::nth_element(samples, low, cut, before), std::nth_element(cut, high, samples + count, before);
+    return std::min(value - (*low)[axis], (*high)[axis] - value);
+}
+
+/// A tree of cuts, which a few of the faces tell.
 class Cuts {
 public:
     Cuts(std::vector<Vector3f> samples, size_t most, double share) : share_(share) { divide(samples.data(), samples.size(), std::max<size_t>(most, 1)); }
@@ -45,6 +56,10 @@ private:
             return;
         }
         const size_t middle = std::max<size_t>(size_t(share_ * double(count)), 1);
+        // A cut within a floor would give all of its vertices to both sides.
+        float widest = 0;
+        for (int other = 0; other < 3; ++other)
+            if (const float room = roomAround(samples, count, middle, other); room > widest) widest = room, axis = other;
         std::nth_element(samples, samples + middle, samples + count, [=](const Vector3f& a, const Vector3f& b) { return a[axis] < b[axis]; });
         nodes_[node] = {int(axis), samples[middle][axis], 0};
         divide(samples, middle, most);

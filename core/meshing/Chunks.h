@@ -12,5 +12,6 @@ struct MeshParts {
 };
 
 /// Halves the mesh again and again until no part has many more than `mostFaces`. Every face goes whole to the side of its
-/// centre, so the parts meet in the mesh's own edges. `elsewhere` cuts at other places than without.
+/// centre, so the parts meet in the mesh's own edges. Cuts cross flat surfaces rather than follow them, where one of the axes
+/// allows it. `elsewhere` cuts at other places than without.
 MeshParts partsOf(const SimpleObjMesh& mesh, size_t mostFaces, bool elsewhere = false);

@@ -6,6 +6,7 @@
 #include <OpenMesh/Tools/Decimater/DecimaterT.hh>
 #include <OpenMesh/Tools/Decimater/ModAspectRatioT.hh>
 #include <OpenMesh/Tools/Decimater/ModNormalDeviationT.hh>
+#include <OpenMesh/Tools/Decimater/ModNormalFlippingT.hh>
 #include <OpenMesh/Tools/Decimater/ModQuadricT.hh>
 
 namespace {
@@ -81,5 +82,8 @@ Result<void> decimateQuadric(SimpleObjMesh& mesh, float fraction, const Job& job
         OpenMesh::Decimater::ModHandleT<Quadric> quadric;
         decimater.add(quadric);
         decimater.module(quadric).unset_max_err();
+        OpenMesh::Decimater::ModNormalFlippingT<Mesh>::Handle turning;   // within a plane, folding over costs nothing
+        decimater.add(turning);
+        decimater.module(turning).set_max_normal_deviation(60);
     });
 }

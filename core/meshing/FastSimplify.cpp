@@ -56,6 +56,13 @@ struct Vertex {
     uint32_t first = none;  ///< of its corners
     uint32_t mark = 0;
     bool border = false, fixed = false;
+    bool held = false;      ///< an earlier round gave it the planes that hold a border, if it lies on one
+};
+
+/// What the rounds so far know of the vertices; nothing before the first.
+struct Gathered {
+    std::vector<Planes<float>> planes;
+    std::vector<uint8_t> neverFree;   ///< of the first vertices: 1 for those that lay at a cut in every round
 };
 
 struct Triangle {
@@ -93,14 +100,14 @@ std::vector<uint32_t> nearInMemory(const SimpleObjMesh& mesh, std::span<const ui
 class Piece {
 public:
     Piece() = default;
-    /// Of some faces of a mesh. Vertices that are `shared` with other pieces stay where they are. `planes` are those that an
-    /// earlier piece gathered for each vertex, if there was one.
-    Piece(const ObjText& content, std::span<const uint32_t> faces, const std::vector<uint8_t>& shared, const std::vector<Planes<float>>& planes, bool keepBorder) {
+    /// Of some faces of a mesh. Vertices that are `shared` with other pieces stay where they are.
+    Piece(const ObjText& content, std::span<const uint32_t> faces, const std::vector<uint8_t>& shared, const Gathered& gathered, bool keepBorder) {
+        const auto& [planes, neverFree] = gathered;
         const SimpleObjMesh& mesh = content.mesh;
         const size_t count = faces.size();
         triangles_.reserve(count);
         vertices_.reserve(count / 2 + 1024);
-        std::vector<std::pair<uint32_t, uint32_t>> table(std::bit_ceil(3 * count + 2), {none, 0});
+        std::vector<std::pair<uint32_t, uint32_t>> table(std::bit_ceil(std::min(3 * count, 2 * mesh.numVertices()) + 2), {none, 0});
         auto numberOf = [&](uint32_t vertex) {
             size_t slot = (vertex * 0x9E3779B1u) >> (std::countl_zero(uint32_t(table.size())) + 1);
             while (table[slot].first != none && table[slot].first != vertex) slot = (slot + 1) & (table.size() - 1);
@@ -108,7 +115,7 @@ public:
                 table[slot] = {vertex, uint32_t(vertices_.size())};
                 Vertex& added = vertices_.emplace_back();
                 added.position = Vector3f::Map(&mesh.positions[3 * size_t(vertex)]);
-                if (!planes.empty()) added.planes = planes[vertex];
+                if (!planes.empty()) added.planes = planes[vertex], added.held = vertex >= neverFree.size() || !neverFree[vertex];
                 if (!shared.empty() && shared[vertex]) added.fixed = true, cuts_.push_back({uint32_t(vertices_.size() - 1), vertex});
             }
             return table[slot].second;
@@ -120,6 +127,8 @@ public:
             if (!content.faceMaterials.empty()) materials_.push_back(content.faceMaterials[face]);
         }
         remaining_ = triangles_.size();
+        for (const Triangle& triangle : triangles_)
+            atCuts_ += std::ranges::any_of(triangle.vertices, [&](uint32_t v) { return vertices_[v].fixed; });
         for (uint32_t t = uint32_t(remaining_); t-- > 0;)
             for (uint32_t k = 0; k < 3; ++k) triangles_[t].next[k] = std::exchange(vertices_[triangles_[t].vertices[k]].first, 4 * t + k);
         for (size_t t = 0; t < remaining_ && planes.empty(); ++t) {
@@ -128,13 +137,15 @@ public:
             const double length = normal.norm();
             if (length > 0) for (uint32_t v : triangle.vertices) vertices_[v].planes.add((normal / length).cast<float>(), float(length / 2));
         }
-        for (uint32_t v = 0; v < vertices_.size(); ++v) findBorder(v, planes.empty());
+        for (uint32_t v = 0; v < vertices_.size(); ++v) findBorder(v);
         if (keepBorder) for (Vertex& vertex : vertices_) vertex.fixed |= vertex.border;
         leasts_.resize(remaining_);
         priceAll();
     }
 
     size_t remaining() const { return remaining_; }
+    /// The triangles that it began with at shared vertices. It may be that none of them can go.
+    size_t atCuts() const { return atCuts_; }
 
     void priceAll() {
         for (uint32_t t = 0; t < triangles_.size(); ++t) {
@@ -217,7 +228,7 @@ private:
     }
 
     /// An open edge has one triangle, so its other end is met once only. A plane across holds it.
-    void findBorder(uint32_t v, bool hold) {
+    void findBorder(uint32_t v) {
         const uint32_t mark = ++marks_;
         auto toggle = [&](uint32_t other) { vertices_[other].mark = vertices_[other].mark == mark ? 0 : mark; };
         eachCorner(v, [&](uint32_t c) { toggle(vertexAt(following(c))), toggle(vertexAt(following(following(c)))); });
@@ -226,7 +237,7 @@ private:
                 if (vertices_[other].mark != mark) continue;
                 Vertex& vertex = vertices_[v];
                 vertex.border = true;
-                if (!hold || (vertex.fixed && vertices_[other].fixed)) continue;   // between fixed ones it may be a cut
+                if (vertex.held || vertex.fixed) continue;   // a cut looks like a border: a later round tells them apart
                 const Vector3d edge = (vertices_[other].position - vertex.position).cast<double>(), across = doubledNormal(triangles_[c / 4]).cross(edge).normalized();
                 if (across.allFinite()) vertex.planes.add(across.cast<float>(), float(boundaryWeight * edge.squaredNorm()));
             }
@@ -329,6 +340,7 @@ private:
         found.planes.moveOrigin((place - a.position).cast<double>());
         a.planes = found.planes.as<float>();
         a.position = place;
+        a.border |= b.border;
         a.first = none;
         for (size_t side : {0, 1})
             for (const Wedge& wedge : around_[side]) {
@@ -351,7 +363,7 @@ private:
     std::vector<int32_t> materials_;  ///< of the triangles; empty when they have none
     std::vector<Wedge> around_[2];
     std::vector<std::pair<uint32_t, uint32_t>> cuts_;   ///< vertices that other pieces have too: their numbers here and there
-    size_t remaining_ = 0;
+    size_t remaining_ = 0, atCuts_ = 0;
     uint32_t marks_ = 0;
 };
 
@@ -389,7 +401,8 @@ void reduce(std::vector<Piece>& pieces, size_t target, const Job& job) {
 }
 
 /// Puts the pieces into one mesh again, with the planes that each of its vertices has gathered.
-void join(std::vector<Piece>& pieces, ObjText& content, std::vector<Planes<float>>& planes) {
+void join(std::vector<Piece>& pieces, ObjText& content, Gathered& gathered) {
+    auto& [planes, neverFree] = gathered;
     std::vector<size_t> vertices(pieces.size() + 1), faces(pieces.size() + 1);
     parallelFor(pieces.size(), [&](size_t i) { vertices[i + 1] = pieces[i].countVertices(), faces[i + 1] = pieces[i].remaining(); });
     std::vector<uint32_t> cuts;   // they come first
@@ -400,6 +413,9 @@ void join(std::vector<Piece>& pieces, ObjText& content, std::vector<Planes<float
     std::partial_sum(vertices.begin(), vertices.end(), vertices.begin()), std::partial_sum(faces.begin(), faces.end(), faces.begin());
 
     const bool partial = planes.empty();   // then each piece knows only its own planes of a vertex
+    std::vector<uint8_t> still(cuts.size());
+    for (size_t i = 0; i < cuts.size(); ++i) still[i] = partial || (cuts[i] < neverFree.size() && neverFree[cuts[i]]);
+    neverFree = std::move(still);
     planes.assign(vertices.back(), {});
     content.mesh = {};
     parallelResize(content.mesh.positions, 3 * vertices.back());
@@ -420,20 +436,22 @@ void join(std::vector<Piece>& pieces, ObjText& content, std::vector<Planes<float
 }
 
 void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options, const Job& job) {
-    std::vector<Planes<float>> planes;
+    Gathered gathered;
     for (int round = 0; round < mostRounds; ++round) {
-        MeshParts parts = partsOf(content.mesh, facesPerPiece, round % 2);
+        // The last round must reach the target whatever the shape, so no cut may hold anything back in it.
+        MeshParts parts = partsOf(content.mesh, round == mostRounds - 1 ? content.mesh.numFaces() : facesPerPiece, round % 2);
         std::vector<Piece> pieces(parts.ends.size());
         parallelFor(pieces.size(), [&](size_t i) {
             const size_t begin = i ? parts.ends[i - 1] : 0;
-            pieces[i] = Piece(content, std::span(parts.faces).subspan(begin, parts.ends[i] - begin), parts.shared, planes, options.keepBorder);
+            pieces[i] = Piece(content, std::span(parts.faces).subspan(begin, parts.ends[i] - begin), parts.shared, gathered, options.keepBorder);
         });
-        // What the cuts hold back goes in the next round, which cuts elsewhere.
-        const size_t atCuts = size_t(std::count(parts.shared.begin(), parts.shared.end(), 1));
-        const bool last = pieces.size() == 1 || round == mostRounds - 1 || (round && atCuts < targetFaces / 10);
+        // What the cuts hold back goes in the next round, which cuts elsewhere. The other faces must not pay for it.
+        size_t atCuts = 0;
+        for (const Piece& piece : pieces) atCuts += piece.atCuts();
+        const bool last = pieces.size() == 1 || (round && atCuts < targetFaces / 3);
         parts = {}, content.mesh = {};
-        reduce(pieces, last ? targetFaces : targetFaces + 2 * atCuts, round ? job.part(0.8f, 1) : job.part(0, pieces.size() == 1 ? 1 : 0.8f));
-        join(pieces, content, planes);
+        reduce(pieces, last ? targetFaces : targetFaces + atCuts, round ? job.part(0.8f, 1) : job.part(0, pieces.size() == 1 ? 1 : 0.8f));
+        join(pieces, content, gathered);
         if (last || job.cancelled()) return;
     }
 }
