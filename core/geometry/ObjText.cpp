@@ -119,6 +119,8 @@ struct Piece {
     bool textured = false;       ///< a corner names a texture coordinate,
     bool untextured = false;     ///< or doesn't,
     bool seams = false;          ///< or one with another number than its vertex
+    bool coloured = false;       ///< a vertex has three more numbers
+    bool usesMaterial = false;
 };
 
 size_t countCorners(const char*& p) {
@@ -209,6 +211,7 @@ private:
                 p = parseDouble(p, value);
                 to[axis] = float(value - origin_[axis]);
             }
+            piece_.coloured |= countCorners(p) >= 3;
             return finite(to, 3);
         } else if (*p == 'f' && (p[1] == ' ' || p[1] == '\t')) {
             return face(++p);
@@ -217,8 +220,9 @@ private:
             float* to = &mesh_.texcoords[2 * next_.texcoords++];
             p = obj_parse_float(obj_parse_float(p + 2, to[0]), to[1]);
             return finite(to, 2);
-        } else if (keep_.materials && std::strncmp(p, "usemtl", 6) == 0 && isBlank(p[6])) {
-            piece_.materials.emplace_back(next_.triangles, restOfLine(p + 6));
+        } else if (std::strncmp(p, "usemtl", 6) == 0 && isBlank(p[6])) {
+            piece_.usesMaterial = true;
+            if (keep_.materials) piece_.materials.emplace_back(next_.triangles, restOfLine(p + 6));
         } else if (keep_.materials && std::strncmp(p, "mtllib", 6) == 0 && isBlank(p[6])) {
             piece_.materialLibrary = restOfLine(p + 6);
         } else if (keep_.shapes && (*p == 'o' || *p == 'g') && (isBlank(p[1]) || p[1] == '\n')) {
@@ -358,22 +362,35 @@ void placeTexture(const std::vector<Piece>& pieces, const std::vector<uint32_t>&
     else mesh.texcoords.clear();
 }
 
-/// Whole thousands near the first vertex: 0 for what lies at home.
-std::array<double, 3> originOf(const Source& source, const std::vector<Counts>& before) {
-    const auto first = std::find_if(before.begin() + 1, before.end(), [](const Counts& counts) { return counts.vertices > 0; });
-    std::array<double, 3> origin{};
-    if (first == before.end()) return origin;
+/// What follows the first word of a vertex line or a face line, by its number from 0; "\n" when there is none.
+/// `upTo` takes the counts of the text before it.
+std::string lineOf(const Source& source, const std::vector<Counts>& before, size_t Counts::*kind, size_t number, Counts& upTo) {
+    const auto behind = std::find_if(before.begin(), before.end(), [&](const Counts& counts) { return counts.*kind > number; });
+    if (behind == before.end()) return "\n";
+    upTo = behind[-1];
     std::string buffer;
-    const std::string_view lines = source.lines(size_t(first - before.begin()) - 1, buffer);
+    const std::string_view lines = source.lines(size_t(behind - before.begin()) - 1, buffer);
     for (const char *p = lines.data(), *end = p + lines.size(); p != end; p = nextLine(p)) {
-        p = skipBlanks(p);
-        if (*p != 'v' || (p[1] != ' ' && p[1] != '\t')) continue;
-        ++p;
-        for (double& value : origin) {
-            p = parseDouble(p, value);
-            value = std::abs(value) < 1e12 ? std::round(value / 1000) * 1000 : 0;
-        }
-        break;
+        const Counts line = count({p, nextLine(p)}, false);
+        if (line.*kind && upTo.*kind == number) return {skipBlanks(p) + 1, nextLine(p)};
+        upTo.vertices += line.vertices, upTo.faceLines += line.faceLines;
+    }
+    return "\n";
+}
+
+/// Whole thousands near the first corner of the first face, since a vertex that no face uses may lie anywhere. 0 for what lies at home.
+std::array<double, 3> originOf(const Source& source, const std::vector<Counts>& before) {
+    Counts upTo;
+    int64_t corner = 0;   // without a face: the first vertex
+    const std::string face = lineOf(source, before, &Counts::faceLines, 0, upTo);
+    parseInteger(skipBlanks(face.data()), corner);
+    const int64_t number = corner > 0 ? corner - 1 : corner < 0 ? int64_t(upTo.vertices) + corner : 0;
+    const std::string vertex = lineOf(source, before, &Counts::vertices, size_t(number), upTo);
+    std::array<double, 3> origin{};
+    const char* p = vertex.data();
+    for (double& value : origin) {
+        p = parseDouble(p, value);
+        value = std::abs(value) < 1e12 ? std::round(value / 1000) * 1000 : 0;
     }
     return origin;
 }
@@ -399,6 +416,8 @@ Result<ObjText> parse(const Source& source, ObjKeep keep) try {
     for (size_t i = 0; i < pieces.size(); ++i)
         if (size_t at = pieces[i].errorAt; at != std::string::npos)
             return Failure{pieces[i].reason + " (line " + std::to_string(lineNumber(source, i, at)) + ")"};
+    content.leftOut = {.colours = std::ranges::any_of(pieces, &Piece::coloured), .texcoords = !keep.texcoords && total.texcoords,
+                       .materials = !keep.materials && std::ranges::any_of(pieces, &Piece::usesMaterial)};
     if (keep.materials) collectMaterials(pieces, content);
     if (keep.shapes) collectShapes(pieces, content);
     if (!mesh.texcoords.empty()) placeTexture(pieces, corners, content);
@@ -463,7 +482,11 @@ Result<void> write(const std::filesystem::path& path, const SimpleObjMesh& mesh,
 int positionDecimals(const SimpleObjMesh& mesh) {
     float low[3], high[3];
     std::fill_n(low, 3, INFINITY), std::fill_n(high, 3, -INFINITY);
-    for (size_t i = 0; i < mesh.positions.size(); ++i) low[i % 3] = std::min(low[i % 3], mesh.positions[i]), high[i % 3] = std::max(high[i % 3], mesh.positions[i]);
+    std::vector<uint8_t> used(mesh.numVertices(), mesh.indices.empty());
+    for (uint32_t vertex : mesh.indices) used[vertex] = 1;
+    for (size_t v = 0; v < used.size(); ++v)
+        for (size_t k = 0; k < 3 && used[v]; ++k)
+            low[k] = std::min(low[k], mesh.positions[3 * v + k]), high[k] = std::max(high[k], mesh.positions[3 * v + k]);
     const float longest = std::max({high[0] - low[0], high[1] - low[1], high[2] - low[2]});
     // A side of just 1 or 10 gets the same number of decimals again once it was rounded.
     return longest > 0 ? std::clamp(int(std::floor(6.0001 - std::log10(double(longest)))), 0, 12) : 6;

@@ -41,6 +41,9 @@ struct ObjText {
     std::vector<ObjMaterial> materials;   ///< in order of first use, then what else the library holds
     std::vector<int32_t> faceMaterials;   ///< one number per triangle, -1 for none; empty when no face has one
     std::vector<ObjShape> shapes;         ///< each with faces
+    struct {
+        bool colours = false, texcoords = false, materials = false;
+    } leftOut;                            ///< what the text has but the reader didn't keep; it never keeps the vertices' colours
 };
 
 /// Reads OBJ text on all cores. Comments and normals are skipped, lines may have any length,
@@ -64,6 +67,7 @@ const char* obj_parse_float(const char* position, float& value);
 constexpr std::string_view productAddress = "https://orvalis.example";
 
 /// Decimals for the positions in every text format: steps of some millionths of the model's longest side.
+/// Vertices that no face uses don't count, unless there are no faces.
 int positionDecimals(const SimpleObjMesh& mesh);
 
 /// How `writeObj` writes.

@@ -44,6 +44,9 @@ Result<void> edited(const std::string& input, const std::string& output, const M
         job.note("No more faces can go without harm to the shape: " + std::to_string(mesh.numFaces()) + " of " + std::to_string(faces) + " remain");
 
     if (auto written = writeObj(output, *content, {"# OBJ Exported by " + std::string(productAddress) + " \n"}, job); !written) return written;
+    if (content->leftOut.colours) job.note("The colors of the vertices are left out");
+    if (content->leftOut.texcoords) job.note("The texture coordinates are left out");
+    if (content->leftOut.materials) job.note("The materials and their colors are left out");
     info.numVerts = mesh.numVertices();
     info.numFaces = mesh.numFaces();
     info.success = 1;

@@ -20,6 +20,7 @@ using MeshWork = std::function<Result<void>(ObjText& content, const Job& job)>;
 /// The frame around every edit from mesh file to mesh file, which may be the same: reads, welds, works, checks and
 /// writes. `success` is 0, the reason in `job` and the output file as it was, when anything failed, after a cancel, and
 /// for a result that no one can use: one without faces or, when simplifying, with no fewer of them. The counts before
-/// are filled as soon as the mesh is read; until it is written, those after are the same.
+/// are filled as soon as the mesh is read; until it is written, those after are the same. Notes in `job` tell of
+/// colours, texture coordinates and materials that the input has and the output hasn't.
 SaveAnchorReturnInfo editMeshFile(const std::string& input, const std::string& output, const MeshFileEdit& edit, const Job& job,
                                   const MeshWork& work);

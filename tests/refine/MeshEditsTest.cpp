@@ -67,6 +67,25 @@ TEST(MeshEdits, MakeSomethingSoundOfAnyFileOrTellWhyNot) {
     }
 }
 
+TEST(MeshEdits, TellWhatTheyLeaveOut) {
+    const TemporaryFolder folder;
+    const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";
+    const std::string sheet = hostileMeshes()[6].text;
+    struct Case { std::string text, word; };
+    for (const Case& one : {Case{sheet + "v 0 0 0 1.0 # a weight\n", ""}, Case{sheet + "v 0 0 0 1 0.5 0\n", "colors"},
+                            Case{hostileMeshes()[7].text, "texture coordinates"}, Case{"usemtl red\n" + sheet, "materials"}}) {
+        ASSERT_TRUE(writeFile(in, one.text));
+        for (const Edit& edit : edits()) {
+            SCOPED_TRACE(one.word + ", " + edit.name);
+            std::string notes;
+            const Job job({}, [&](const std::string& note) { notes += note.ends_with("left out") ? note : ""; });
+            ASSERT_EQ(edit.run(in, out, job).success, 1);
+            const bool whole = one.word.empty() || readFile(out)->find("usemtl red") != std::string::npos;
+            EXPECT_TRUE(whole ? notes.empty() : notes.find(one.word) != std::string::npos) << notes;
+        }
+    }
+}
+
 TEST(MeshEdits, StopWhenAskedFromOutside) {
     const TemporaryFolder folder;
     const std::string in = folder.path() / "in.obj", out = folder.path() / "out.obj";

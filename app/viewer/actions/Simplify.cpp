@@ -46,7 +46,7 @@ static void chooseSimplifyMethod(Viewer& viewer) {
     for (auto [title, method] : {std::pair{"Fast", SimplifyMethod::Fast}, {"Fast, then Careful", SimplifyMethod::Combo},
                                  {"Careful", SimplifyMethod::Quality},
                                  {"Even Triangles", SimplifyMethod::Shape}, {"Flat Surfaces First", SimplifyMethod::Quadric},
-                                 {"Part by Part", SimplifyMethod::Chunks}})
+                                 {"Part by Part (same as Fast)", SimplifyMethod::Chunks}})
         methods << Action{.text = title, .run = [&viewer, method = method] { showSimplifyOptions(viewer, method); }};
     Shell::get().alert("Simplify Mesh", "Choose a method", methods << cancelAction);
 }

@@ -58,8 +58,8 @@ TEST(ObjText, KeepsMaterials) {
     TemporaryFolder folder;
     ASSERT_TRUE(writeObj(folder.path() / "m.obj", *content, {}));
     EXPECT_EQ(readFile(folder.path() / "m.obj").value(),
-              "mtllib a b.mtl\nv 0.00000 0.00000 0.00000\nv 1.00000 0.00000 0.00000\nv 1.00000 1.00000 0.00000\nv 0.00000 1.00000 0.00000\n"
-              "v 0.50000 2.00000 0.00000\nf 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
+              "mtllib a b.mtl\nv 0.000000 0.000000 0.000000\nv 1.000000 0.000000 0.000000\nv 1.000000 1.000000 0.000000\n"
+              "v 0.000000 1.000000 0.000000\nv 0.500000 2.000000 0.000000\nf 1 2 3\nusemtl red\nf 1 2 3\nf 1 3 4\nusemtl wood\nf 1 2 3\n");
 }
 
 TEST(ObjText, SplitsVerticesAtSeams) {
@@ -140,6 +140,24 @@ TEST(ObjText, KeepsTheShapeOfAnyModelAnywhere) {
             EXPECT_EQ(*readFile(path), once);
         }
     }
+}
+
+TEST(ObjText, VerticesWithoutFacesChooseNeitherOriginNorDecimals) {
+    std::string strays;
+    for (int i = 0; i < 50'000; ++i) strays += "v 0 0 0\n";   // more than one thread reads at a time
+    const std::string corners = "v 448123.001 5412345.002 3\n v 448124.003 5412345.004 3\nv 448123.005 5412346.006 3\n";
+    TemporaryFolder folder;
+    const auto path = folder.path() / "mesh.obj";
+    for (const std::string& text : {"v 0 0 0\n" + corners + "f 2 3 4\n", "f 2 3 4\nv 0 0 0\n" + corners, corners + "v 0 0 0\nf 1 2 3",
+                                    strays + corners + "f -3 -2 -1\n" + strays}) {
+        SCOPED_TRACE(text.substr(0, 40));
+        ASSERT_TRUE(writeObj(path, parseObj(text, {.origin = true}).value(), {}));
+        const ObjText read = readObj(path, {.origin = true}).value();
+        const float* last = &read.mesh.positions[3 * read.mesh.indices[2]];
+        EXPECT_NEAR(read.origin[0] + last[0], 448123.005, 1e-4);
+        EXPECT_NEAR(read.origin[1] + last[1], 5412346.006, 1e-4);
+    }
+    for (const char* face : {"f 9 1 2", "f -9 1 2", "f 0 1 2", "f x", "f "}) EXPECT_FALSE(parseObj(corners + face, {.origin = true})) << face;
 }
 
 TEST(ObjText, LinesMayHaveAnyLength) {

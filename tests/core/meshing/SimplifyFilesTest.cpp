@@ -157,10 +157,12 @@ TEST(SimplifyFiles, EveryMethodWorksInAnyUnitAndPlace) {
             for (float& value : content.mesh.positions) value *= place.unit;
             ASSERT_TRUE(writeObj(in, content, {}));
             ASSERT_EQ(method(in, out, 0.2f, {}).success, 1);
-            SimpleObjMesh small = readObj(out, {.origin = true})->mesh;
+            ObjText read = readObj(out, {.origin = true}).value();
+            SimpleObjMesh& small = read.mesh;
             if (!faces) faces = double(small.numFaces());
             EXPECT_NEAR(double(small.numFaces()), faces, 0.01 * faces);
-            for (float& value : small.positions) value /= place.unit;
+            for (size_t i = 0; i < small.positions.size(); ++i)
+                small.positions[i] = float(read.origin[i % 3] - place.origin[i % 3] + small.positions[i]) / place.unit;
             EXPECT_LT(rmsDistance(small), 0.004);
         }
     }
