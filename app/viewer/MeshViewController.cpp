@@ -226,7 +226,7 @@ void MeshViewController::followModel(const Matrix4f& seenFromShown) {
 }
 
 void MeshViewController::forgetPlaces() {
-    if (!stageCleared_) placed_ = false;   // a run that showed itself was watched from where its model appears
+    if (!stageCleared_ || modelNode_) placed_ = false;   // a run that showed itself was watched from where a first model appears
     newPlaces_ = true;
     if (!measures_.empty()) Shell::get().showBanner("The new model has other coordinates, so the measurements were removed");
     measures_.clear();
@@ -255,7 +255,7 @@ void MeshViewController::showModelAlone() {
 
 void MeshViewController::restoreStage() {
     for (const NodePtr& node : std::exchange(aside_, {})) node->setHidden(false);
-    stageCleared_ = false;
+    if (std::exchange(stageCleared_, false) && modelNode_) lookAsCaptured();   // the model may lie far from where the run was watched
 }
 
 void MeshViewController::resetView() {

@@ -3,6 +3,7 @@
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
+#include "core/geometry/DepthFiles.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/FrameRecord.h"
 #include "core/geometry/RgbdFrames.h"
@@ -20,6 +21,8 @@ namespace fs = std::filesystem;
 namespace mvicp {
 namespace {
 constexpr const char* smallPictures = "images_resized";
+constexpr size_t mostMatchingPoints = 4000;   // of a frame: every pair of two frames' points may be weighed
+constexpr float usualSubjectDepth = 0.5f;     // metres
 
 std::string numberOf(const fs::path& calibration) {
     const std::string name = calibration.stem();
@@ -69,6 +72,19 @@ std::string readCamera(FrameData& frame, ImageSize depth) {
     record.cameraPoseARFrame = frame.camera.imagePose, record.intrinsics = frame.camera.intrinsics, record.projectionMatrix = frame.camera.projection;
     const std::string flaw = record.flaw(depth);
     return flaw.empty() ? flaw : "\"" + frame.jsonPath + "\": " + flaw;
+}
+
+/// Metres up to which the thing in the middle of a frame may reach. What lies far behind it changes from frame to frame and joins none.
+float subjectDepth(const FrameData& frame) {
+    std::vector<uint16_t> middle;
+    if (const auto depth = readDepth(frame, 0, false))
+        for (int y = depth->height / 3; y < 2 * depth->height / 3; y += 4)
+            for (int x = depth->width / 3; x < 2 * depth->width / 3; x += 4)
+                if (depth->at(x, y)) middle.push_back(depth->at(x, y));
+    if (middle.empty()) return usualSubjectDepth;
+    const auto near = middle.begin() + std::ptrdiff_t(middle.size() / 4);
+    std::nth_element(middle.begin(), near, middle.end());
+    return std::max(usualSubjectDepth, 1.5f * float(*near) / 1000);
 }
 }
 
@@ -137,14 +153,16 @@ std::shared_ptr<open3d::geometry::PointCloud> loadCameraCloud(const FrameData& f
 }
 
 MatchingCloud load_matching_cloud(const FrameData& frame, float maxDepth) {
-    const auto fine = loadCameraCloud(frame, maxDepth, 0.002);
+    const auto fine = loadCameraCloud(frame, std::min(maxDepth, subjectDepth(frame)), 0.002);
     if (fine->points_.empty()) return {};
     fine->Transform(frame.camera.imagePose.cast<double>());
     fine->EstimateNormals(open3d::geometry::KDTreeSearchParamHybrid(double(0.03f), 35));
     fine->OrientNormalsTowardsCameraLocation();
     auto coarse = fine->VoxelDownSample(0.008);
+    for (double voxel = 0.01; coarse->points_.size() > mostMatchingPoints; voxel *= 1.25) coarse = fine->VoxelDownSample(voxel);
     MatchingCloud cloud{std::move(coarse->points_), std::move(coarse->normals_), std::move(coarse->colors_), {}};
-    for (size_t i = 0; i < fine->points_.size(); i += 18) cloud.sparse.push_back(fine->points_[i]);
+    const size_t step = std::max<size_t>(18, fine->points_.size() / mostMatchingPoints + 1);
+    for (size_t i = 0; i < fine->points_.size(); i += step) cloud.sparse.push_back(fine->points_[i]);
     return cloud;
 }
 

@@ -31,9 +31,10 @@ struct CaptureFrames : std::vector<FrameData> {
 /// the names that they should have in the scan; nothing else in there is of use to the scan.
 Result<CaptureFrames> load_frames(const std::filesystem::path& scan, const std::filesystem::path& folder, const Job& job);
 
-/// What tells how far two frames lie apart. Cameras stand at the origin; empty where no depth can be used.
+/// What tells how far two frames lie apart: the thing in the middle, in a few thousand points however deep the view is. Cameras stand
+/// at the origin; empty where no depth can be used.
 struct MatchingCloud {
-    std::vector<Eigen::Vector3d> points, normals, colours;   ///< 8 mm apart, in the world's axes
+    std::vector<Eigen::Vector3d> points, normals, colours;   ///< 8 mm apart or more, in the world's axes
     std::vector<Eigen::Vector3d> sparse;                     ///< some finer ones, to judge by
 };
 MatchingCloud load_matching_cloud(const FrameData& frame, float maxDepth);

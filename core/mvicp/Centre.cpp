@@ -2,6 +2,8 @@
 
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
+#include "core/geometry/PoseFiles.h"
+#include "core/mvicp/FrameRecords.h"
 
 #include <algorithm>
 
@@ -18,6 +20,14 @@ double middleOf(std::vector<float>& values) {
         return double(*place);
     };
     return (ranked(stray) + ranked(1 - stray)) / 2;
+}
+
+/// Three points of each view at the distance of a scanned thing. The cameras' places alone may lie on a line, which tells no turn about it.
+Eigen::Matrix3Xd pointsInView(const std::vector<Eigen::Matrix4f>& poses) {
+    const Eigen::Matrix<float, 4, 3> ahead{{-0.1f, 0.1f, 0}, {-0.05f, -0.05f, 0.1f}, {0.3f, 0.3f, 0.3f}, {1, 1, 1}};
+    Eigen::Matrix3Xd points(3, 3 * poses.size());
+    for (size_t i = 0; i < poses.size(); ++i) points.middleCols<3>(3 * Eigen::Index(i)) = (poses[i] * ahead).topRows<3>().cast<double>();
+    return points;
 }
 }
 
@@ -44,6 +54,23 @@ std::vector<FrameData> aboutTheMiddle(std::vector<FrameData> frames, float maxDe
         pose.topRightCorner<3, 1>() -= middle;
         frame.camera.setImagePose(pose);
     }
+    return frames;
+}
+
+std::vector<FrameData> laidOnEarlier(std::vector<FrameData> frames, const std::filesystem::path& earlier) {
+    const auto poses = writtenPoses(earlier);
+    const bool shared = std::ranges::any_of(frames, [&](const FrameData& frame) { return poses.contains(recordName(frame)); });
+    std::vector<Eigen::Matrix4f> now, before;
+    for (const FrameData& frame : frames) {
+        const auto [same, next] = poses.equal_range(recordName(frame));
+        auto layOn = [&](auto pose) { now.push_back(frame.camera.imagePose), before.push_back(pose->second); };
+        if (same != next) layOn(same);
+        // One run may have kept the even frames and the other the odd ones: then each lies between its neighbours.
+        else if (!shared && next != poses.begin() && next != poses.end()) layOn(std::prev(next)), layOn(next);
+    }
+    const Eigen::Matrix4f move = Find3DAffineTransform(pointsInView(now), pointsInView(before), false).cast<float>();
+    if (move.isIdentity(1e-5f)) return frames;   // what rounding leaves: the same run gives the same files
+    for (FrameData& frame : frames) frame.camera.setImagePose(move * frame.camera.imagePose);
     return frames;
 }
 

@@ -3,7 +3,6 @@
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
-#include "core/geometry/FrameRecord.h"
 #include "core/geometry/PoseFit.h"
 #include "core/mvicp/FrameRecords.h"
 
@@ -51,14 +50,13 @@ double contradiction(const std::vector<FrameData>& frames, float maxDepth) {
 }
 
 bool earlierFitsBetter(const std::filesystem::path& earlier, const std::vector<FrameData>& frames, float maxDepth, const Job& job) {
-    std::error_code error;
-    if (!std::filesystem::is_directory(earlier, error)) return false;
+    const auto poses = writtenPoses(earlier);
     std::vector<FrameData> before, now;
     for (const FrameData& frame : frames) {
-        const auto record = FrameRecord::read(earlier / recordName(frame));
-        if (!record || !record->cameraPoseARFrame || !isRigid(*record->cameraPoseARFrame)) continue;
+        const auto pose = poses.find(recordName(frame));
+        if (pose == poses.end()) continue;
         now.push_back(frame), before.push_back(frame);
-        before.back().camera.setImagePose(flipCameraAxes(*record->cameraPoseARFrame));
+        before.back().camera.setImagePose(pose->second);
     }
     if (now.size() < 3) return false;
     const FitScale scale = FitScale::frontCamera(maxDepth);

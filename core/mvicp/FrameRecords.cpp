@@ -2,7 +2,9 @@
 
 #include "core/base/Json.h"
 #include "core/base/Pixels.h"
+#include "core/geometry/FrameRecord.h"
 #include "core/geometry/MatrixCoding.h"
+#include "core/mvicp/CaptureFolder.h"
 
 #include <cmath>
 
@@ -39,6 +41,14 @@ Result<void> write_frames_json(const std::vector<FrameData>& frames, const fs::p
         if (!written) return written;
     }
     return {};
+}
+
+std::map<std::string, Eigen::Matrix4f> writtenPoses(const fs::path& folder) {
+    std::map<std::string, Eigen::Matrix4f> poses;
+    for (const std::string& file : list_capture_files(folder, ".json", "frame_"))
+        if (const auto record = FrameRecord::read(file); record && record->cameraPoseARFrame && isRigid(*record->cameraPoseARFrame))
+            poses.emplace(fs::path(file).filename(), flipCameraAxes(*record->cameraPoseARFrame));
+    return poses;
 }
 
 }

@@ -6,6 +6,7 @@
 #include "core/mvicp/IcpSolver.h"
 #include "core/mvicp/ShownCloud.h"
 
+#include <algorithm>
 #include <chrono>
 #include <open3d/geometry/KDTreeSearchParam.h>
 #include <open3d/geometry/PointCloud.h>
@@ -14,8 +15,11 @@
 
 namespace mvicp {
 namespace {
-/// Takes the cloud's points but for a share `drop` of them, drawn by the frame's own generator.
+constexpr size_t fewestPoints = 1000;   // of a frame: with fewer, hardly any finds a partner and the frames drift apart
+
+/// Takes the cloud's points but for a share `drop` of them, drawn by the frame's own generator. A sparse cloud loses fewer, or none.
 void fill(Frame& frame, const open3d::geometry::PointCloud& cloud, float drop) {
+    drop = std::min(drop, 1 - float(fewestPoints) / float(std::max(cloud.points_.size(), fewestPoints)));
     std::mt19937 random{uint32_t(frame.id)};
     std::uniform_real_distribution<double> draw;
     for (size_t i = 0; i < cloud.points_.size(); ++i) {

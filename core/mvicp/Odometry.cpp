@@ -13,7 +13,7 @@
 #include <open3d/geometry/PointCloud.h>
 #include <open3d/geometry/RGBDImage.h>
 #include <open3d/pipelines/odometry/Odometry.h>
-#include <tuple>
+#include <optional>
 
 namespace mvicp {
 namespace {
@@ -27,21 +27,25 @@ Result<Eigen::Matrix4f> stepBetween(const FrameData& before, const FrameData& fr
     if (!target) return target.failure();
     const auto lens = load_intrinsic(frame, false);
     if (!lens) return lens.failure();
-    const OdometryOption option({20, 10, 5}, double(args.mv_odo_max_depth_diff), 0, 4);
     // From no motion at all it often stops half-way: begin as if the camera had gone round the thing by the turn that was recorded.
     Eigen::Isometry3d turn = Eigen::Isometry3d::Identity();
     turn.linear() = (frame.camera.imagePose.topLeftCorner<3, 3>().transpose() * before.camera.imagePose.topLeftCorner<3, 3>()).cast<double>();
     const Eigen::Vector3d middle = open3d::geometry::PointCloud::CreateFromRGBDImage(**source, *lens)->GetCenter();
-    const auto follow = [&](const Eigen::Isometry3d& start) {
-        return ComputeRGBDOdometry(**source, **target, *lens, start.matrix(), RGBDOdometryJacobianFromHybridTerm(), option);
+    const auto follow = [&](const Eigen::Matrix4d& start, float depthDiff) {
+        const OdometryOption option({20, 10, 5}, double(depthDiff), 0, 4);
+        const auto [found, step, information] = ComputeRGBDOdometry(**source, **target, *lens, start, RGBDOdometryJacobianFromHybridTerm(), option);
+        return found && step.allFinite() ? std::optional(step) : std::nullopt;   // without pixels in common it "finds" no numbers
     };
-    auto [found, step, information] = follow(Eigen::Translation3d(middle) * turn * Eigen::Translation3d(-middle));
-    if (!found) std::tie(found, step, information) = follow(Eigen::Isometry3d::Identity());
-    if (!found) return Failure{"it shows too little of what the one before shows"};
+    // A strict limit holds only once the frames lie that close: the usual one brings them there.
+    const float wide = std::max(args.mv_odo_max_depth_diff, MVICPArgs().mv_odo_max_depth_diff);
+    auto step = follow((Eigen::Translation3d(middle) * turn * Eigen::Translation3d(-middle)).matrix(), wide);
+    if (!step) step = follow(Eigen::Matrix4d::Identity(), wide);
+    if (!step) return Failure{"it shows too little of what the one before shows"};
+    if (args.mv_odo_max_depth_diff < wide) step = follow(*step, args.mv_odo_max_depth_diff).value_or(*step);
 
     std::vector<FrameData> pair{before, frame};
     pair[0].camera.setImagePose(Eigen::Matrix4f::Identity());
-    pair[1].camera.setImagePose(step.inverse().cast<float>());
+    pair[1].camera.setImagePose(step->inverse().cast<float>());
     MVICPArgs pairwise = args;
     pairwise.mv_random_drop = 0.5f, pairwise.translation_iters = 1, pairwise.rotation_iters = 0, pairwise.mv_icp_cutoff_dist = 0.01f;
     constexpr int next[] = {1};

@@ -24,6 +24,7 @@ namespace {
 constexpr int farNeighbours[] = {1, 2, 4, 8, 10, 20, 30, 40, 50, 70, 98}, nearNeighbours[] = {1, 2, 3, 4, 6, 10};
 constexpr size_t fewestFrames = 3;           // ICP works on every second one, and a surface must be seen twice
 constexpr int tracksVideoRate = 15;
+constexpr float leastTruncation = 4;         // voxels: a surface slips through a thinner band
 constexpr double mostContradiction = 0.07;   // right models have 3 to 5 %, torn ones 6 to 11 %, scattered ones more than 20 %
 
 using Frames = std::vector<FrameData>;
@@ -118,9 +119,10 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     const double wrong = contradiction(placed, run.args.max_depth);
     logFormat(" [mvicp] - Frames contradict each other in %.1f%% of the places that they share", 100 * wrong);
     if (wrong > mostContradiction) throw Stop("The frames don't fit together: the camera moved too fast, or showed too little");
-    if (earlierFitsBetter(run.scan / "optimized_poses", placed, run.args.max_depth, job.part(0.75f, 0.75f)))
+    const fs::path earlier = run.scan / "optimized_poses";
+    if (earlierFitsBetter(earlier, placed, run.args.max_depth, job.part(0.75f, 0.75f)))
         throw Stop("The earlier model stays, since its frames fit each other better. The preset \"Defaults\" fits most scans");
-    orStop(write_frames_json(placed, records));
+    orStop(write_frames_json(laidOnEarlier(placed, earlier), records));
     logLine(" [mvicp] - Wrote optimized poses out");
     job.report(0.75f);
 
@@ -128,7 +130,7 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     meshing.smoothing_iterations = run.args.smoothing_iterations;
     meshing.simplification_fraction = run.args.simplification_fraction;
     meshing.voxel_size_mm = run.args.voxel_size_mm;
-    meshing.truncation_dist_mm = run.args.truncation_dist_mm;
+    meshing.truncation_dist_mm = std::max(run.args.truncation_dist_mm, leastTruncation * run.args.voxel_size_mm);
     meshing.min_confidence = 0;
     meshing.auto_set_simplification = false;
     meshing.use_weird_depth_offset = false;

@@ -9,7 +9,7 @@
 
 /// One run from the front camera's files in `scan` to a textured model. It writes into `output` alone: the frames' records
 /// with their poses ("optimized_poses"), "export_refined.obj", the textured model, and where the options or the scan ask
-/// for them "tracks.mp4" and the photographs of the video.
+/// for them "tracks.mp4" and the photographs of the video. The model lies where the scan's earlier one did, a first one round the origin.
 struct MVICPRun {
     std::filesystem::path scan, output;
     MVICPArgs args;

@@ -5,6 +5,8 @@
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
 #include "core/geometry/SimpleObjMesh.h"
+#include "core/mvicp/CaptureFolder.h"
+#include "core/mvicp/Centre.h"
 #include "core/mvicp/Observer.h"
 #include "core/video/VideoFile.h"
 #include "tests/support/FolderContents.h"
@@ -56,6 +58,14 @@ struct TrueDepthScanProcessTest : testing::Test {
         std::sort(errors.begin(), errors.end());
         return errors[errors.size() / 2];
     }
+    static constexpr int footFrames = 35;
+    void captureFoot() {
+        fs::remove_all(folder.path());
+        SampleScan sample = smallSample("foot");
+        sample.frames = footFrames;
+        ASSERT_TRUE(sample.write(folder.path()));
+        scan = Scan::init(folder.path());
+    }
     void failsWithoutTrace(const std::string& reason, const Job& job = {}) {
         const auto before = contentsOf(folder.path());
         const auto made = process.run(*scan, job);
@@ -69,8 +79,11 @@ struct TrueDepthScanProcessTest : testing::Test {
 struct Watcher final : mvicp::Observer {
     std::map<int, Eigen::Matrix4f> places;
     size_t shown = 0, moved = 0;
+    size_t mostMatched = 0;   ///< points of a matching cloud
     void show(std::vector<mvicp::ShownFrame> frames) override {
         for (const auto& frame : frames) places[frame.index] = frame.worldFromCamera, shown += !frame.points.empty();
+        for (const auto& frame : frames)
+            if (!frame.showsCamera) mostMatched = std::max(mostMatched, frame.points.size());
     }
     void move(int index, const Eigen::Matrix4f& pose) override { places.at(index) = pose, ++moved; }
     void clear() override { places.clear(); }
@@ -173,15 +186,61 @@ TEST_F(TrueDepthScanProcessTest, FragmentsFitTogetherRoundAWholeTable) {
 }
 
 TEST_F(TrueDepthScanProcessTest, OdometryClosesARoundOfFewFrames) {
-    fs::remove_all(folder.path());
-    SampleScan sample = smallSample("foot");
-    sample.frames = 35;
-    ASSERT_TRUE(sample.write(folder.path()));
-    scan = Scan::init(folder.path());
+    captureFoot();
     process.args = mvicpPresets()[4].args;
     const auto made = process.run(*scan);
     ASSERT_TRUE(made) << made.reason();
-    EXPECT_LT(placeError("foot", sample.frames), 0.001);
+    EXPECT_LT(placeError("foot", footFrames), 0.001);
+}
+
+TEST_F(TrueDepthScanProcessTest, OptionsHoldAtTheFarEndsOfTheirSteppers) {
+    captureFoot();
+    const std::pair<const char*, MVICPArgs> cases[] = {
+        {"Voxel Size", {.voxel_size_mm = 12}},
+        {"Match Voxel Size", {.voxel_size_mm = 4, .truncation_dist_mm = 16, .mv_voxel_size = 0.02f}},
+        {"Max Depth", {.max_depth = 2, .voxel_size_mm = 12, .truncation_dist_mm = 48, .mv_voxel_size = 0.005f}},
+        {"Max Depth Diff", {.mode = MVMode::Odometry, .voxel_size_mm = 4, .truncation_dist_mm = 16, .mv_odo_max_depth_diff = 0.005f}}};
+    for (const auto& [stepper, args] : cases) {
+        SCOPED_TRACE(stepper);
+        fs::remove_all(folder.path() / "optimized_poses");   // or the earlier model may stay as the better one
+        Watcher watcher;
+        process.args = args, process.observer = &watcher;
+        const auto made = process.run(*scan);
+        EXPECT_TRUE(made) << made.reason();
+        if (!made) continue;
+        EXPECT_LT(placeError("foot", footFrames), 0.002);
+        EXPECT_GT(ScanSize::of(*scan).surface, 0.3);    // square metres, with the floor round the foot
+        EXPECT_LE(watcher.mostMatched, 4000u);          // memory grows with its square
+    }
+}
+
+TEST_F(TrueDepthScanProcessTest, ProcessingAgainKeepsTheScanWhereItWasPut) {
+    captureFoot();
+    process.args.voxel_size_mm = 12, process.args.mv_voxel_size = 0.005f;
+    ASSERT_TRUE(process.run(*scan));
+    const Eigen::Isometry3f put = Eigen::Translation3f(2, 0.3f, -1) * Eigen::AngleAxisf(1, Eigen::Vector3f(0.2f, 1, 0).normalized());
+    ASSERT_TRUE(scan->applyTransform(put.matrix()));
+    const fs::path records = folder.path() / "optimized_poses";
+    const auto earlier = LoadAll(records, folder.path());
+    process.args.rotation_iters = 4;
+    const auto made = process.run(*scan);
+    ASSERT_TRUE(made) << made.reason();
+    const auto now = LoadAll(records, folder.path());
+    ASSERT_EQ(now.size(), earlier.size());
+    for (size_t i = 0; i < now.size(); ++i) EXPECT_LT((now[i].camera.position - earlier[i].camera.position).norm(), 0.002f) << i;
+    SimpleObjMesh mesh;
+    ASSERT_TRUE(simple_obj_load((folder.path() / "textured_output.obj").c_str(), mesh));
+    EXPECT_LT((Eigen::Vector3f(mesh.positions.data()) - put.translation()).norm(), 0.6f);
+
+    // The records are those of the even frames. A run that kept the odd ones finds its place between them.
+    auto all = mvicp::load_frames(folder.path(), folder.path(), {});
+    ASSERT_TRUE(all);
+    SampleScan sample = smallSample("foot");
+    sample.frames = footFrames;
+    std::vector<FrameData> odd;
+    for (size_t i = 1; i < all->size(); i += 2) odd.emplace_back((*all)[i]).camera.setImagePose(flipCameraAxes(sample.truePose(double(i))));
+    const Eigen::Matrix4f wanted = now[0].camera.imagePose * flipCameraAxes(sample.truePose(0)).inverse() * odd[0].camera.imagePose;
+    EXPECT_LT((mvicp::laidOnEarlier(odd, records)[0].camera.imagePose - wanted).norm(), 0.02f);
 }
 
 TEST_F(TrueDepthScanProcessTest, TheFastPresetFollowsAQuickCamera) {

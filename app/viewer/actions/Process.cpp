@@ -1,6 +1,7 @@
 // Runs that make a new model of what was captured: presets, refining, points.
 #include "app/viewer/actions/Runs.h"
 
+#include "app/refine/OptimizePoses.h"
 #include "app/refine/RunInScene.h"
 #include "app/refine/ScanPoints.h"
 #include "app/refine/ScanProcess.h"
@@ -34,7 +35,7 @@ void runTrueDepthProcess(Viewer& viewer, const MVICPArgs& args) {
         process->observer = shown->inScene.get();
     };
     runProcess(viewer, {.title = "Processing…", .detail = estimateText(process->estimatedDuration(viewer.scanSize())),
-                        .process = process, .begins = show, .newPlaces = true});
+                        .process = process, .begins = show, .newPlaces = !hasOptimizedPoses(*viewer.currentScan())});
 }
 
 // --- points ---

@@ -3,6 +3,7 @@
 #include "app/viewer/MeshActions.h"
 #include "app/viewer/MeshViewController.h"
 #include "platform/preferences/Folders.h"
+#include "platform/scene/DefaultCameraController.h"
 #include "tests/app/ScanFolders.h"
 #include "tests/app/Screens.h"
 
@@ -56,6 +57,17 @@ TEST_F(FrontCameraTest, BecomesAModelBeforeTheUsersEyes) {
     for (const MeshActionDefinition& action : meshActions())   // it has but the poses that its processing found
         if (action.displayName.contains("Poses")) { EXPECT_FALSE(action.offered(*viewer)) << action.displayName.toStdString(); }
     EXPECT_EQ(viewer->sceneView.pointOfView->transform(), camera);
+
+    // Once it has been put elsewhere, a run leaves the model there, and in sight.
+    const Eigen::Vector3f place(5, 0, 0);
+    ASSERT_TRUE(viewer->currentScan()->applyTransform(Eigen::Isometry3f(Eigen::Translation3f(place)).matrix()));
+    viewer->reload();
+    settle();
+    process();
+    waitFor([] { return !Shell::get().hud(); });
+    settle();
+    EXPECT_FALSE(Shell::get().dialog()) << text("alert-message").toStdString();
+    EXPECT_LT((viewer->sceneView.cameraController()->focalPoint() - place).norm(), 0.5f);
 }
 
 TEST_F(FrontCameraTest, AFailedRunIsToldAndChangesNothing) {
