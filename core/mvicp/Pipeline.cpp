@@ -3,6 +3,7 @@
 #include "core/Fusion/Refine.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/meshing/SimplifyFiles.h"
 #include "core/mvicp/CaptureVideo.h"
 #include "core/mvicp/Centre.h"
 #include "core/mvicp/FitCheck.h"
@@ -25,6 +26,7 @@ constexpr int farNeighbours[] = {1, 2, 4, 8, 10, 20, 30, 40, 50, 70, 98}, nearNe
 constexpr size_t fewestFrames = 3;           // ICP works on every second one, and a surface must be seen twice
 constexpr int tracksVideoRate = 15;
 constexpr float leastTruncation = 4;         // voxels: a surface slips through a thinner band
+constexpr uint64_t mostFaces = 2'000'000;    // that texturing has the memory for
 constexpr double mostContradiction = 0.07;   // right models have 3 to 5 %, torn ones 6 to 11 %, scattered ones more than 20 %
 
 using Frames = std::vector<FrameData>;
@@ -137,7 +139,11 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     meshing.is_phone = true;
     meshing.max_depth = run.args.max_depth;
     meshing.use_medium_hq = true;
-    const auto mesh = times.time("meshing", [&] { return processFramesOpen3d(records, pictures, run.output, meshing, job.part(0.75f, 0.85f)); });
+    auto mesh = times.time("meshing", [&] { return processFramesOpen3d(records, pictures, run.output, meshing, job.part(0.75f, 0.85f)); });
+    if (mesh.success == 1 && mesh.numFaces > mostFaces) {   // a deep view in fine voxels
+        const std::string file = run.output / "export_refined.obj";
+        mesh = times.time("meshing", [&] { return SimplifyMeshFile(file, file, float(mostFaces) / float(mesh.numFaces), job.part(0.85f, 0.85f)); });
+    }
     if (mesh.success != 1) throw Stop(job.reason().empty() ? "The depth makes no mesh" : job.reason());
     const auto model = times.time("texturing", [&] {
         return texture_mesh(run.output / "export_refined.obj", records, pictures, run.output, tex::TEXTURING_PHONE_BUDGET | tex::TEXTURING_TRUE_DEPTH, job.part(0.85f, 1));
