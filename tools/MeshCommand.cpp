@@ -1,5 +1,6 @@
 #include "tools/MeshCommand.h"
 
+#include "app/storage/Crop.h"
 #include "core/base/FileName.h"
 #include "core/base/OutputFile.h"
 #include "tools/ScanArgument.h"
@@ -32,8 +33,7 @@ void runOnMesh(const Arguments& arguments, const std::string& title, const MeshF
     } else {
         if (!output.empty()) throw UsageError("--out is for OBJ files; a scan keeps the result itself");
         auto scan = openScan(word);
-        if (scan->hasTextureFiles() && !arguments.has("drop-texture"))
-            throw CommandError("The scan has a texture, which would be lost; --drop-texture continues");
+        checkTextureMayGo(*scan, arguments, ModelChange::ChangeMesh);
         auto edited = editMesh(*scan, work, true, job);
         if (!edited) throw CommandError(edited.reason());
         info = *edited;

@@ -2,6 +2,7 @@
 
 #include "app/recording/Recording.h"
 #include "app/refine/ScanProcess.h"
+#include "app/storage/Crop.h"
 #include "app/storage/JournalState.h"
 #include "core/geometry/RecordedSequence.h"
 #include "platform/preferences/Folders.h"
@@ -53,6 +54,12 @@ SaveAnchorReturnInfo runProcess(const ScanProcess& process, Scan& scan, const Ar
     const auto made = process.run(scan, terminalJob(title), arguments.has("anyway") ? Edits::MayGo : Edits::Stay);
     if (!made) throw CommandError(made.reason() + (made.reason() == editsWouldGo ? "; --anyway continues" : ""));
     return *made;
+}
+
+void checkTextureMayGo(const Scan& scan, const Arguments& arguments, ModelChange change) {
+    if (!scan.hasTextureFiles() || arguments.has("drop-texture")) return;
+    const std::string lost = lostEdits(scan, change).sentences();
+    throw CommandError("The scan has a texture, which would be lost" + (lost.empty() ? ";" : "." + lost) + " --drop-texture continues");
 }
 
 NamedDepth openDepth(const std::string& nameOrPath) {

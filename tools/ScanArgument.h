@@ -11,6 +11,7 @@
 
 class Arguments;
 class ScanProcess;
+enum class ModelChange;
 struct SaveAnchorReturnInfo;
 
 /// The scan that the user named: by the name of its folder in the documents folder, or by a path. An interrupted
@@ -29,6 +30,9 @@ std::shared_ptr<Scan> findScan(const std::string& nameOrPath);
 
 /// Gives the scan its new model; the user's changes to the one before go only with --anyway.
 SaveAnchorReturnInfo runProcess(const ScanProcess& process, Scan& scan, const Arguments& arguments, const std::string& title);
+
+/// Before a change that deletes the scan's texture: throws CommandError, naming all that goes, unless --drop-texture is given.
+void checkTextureMayGo(const Scan& scan, const Arguments& arguments, ModelChange change);
 
 /// The saved depth that the user named: of a scan, or of a recorded sequence (core/geometry/RecordedSequence.h).
 struct NamedDepth {

@@ -1,6 +1,6 @@
 #include "app/ar/VirtualObject.h"
 
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "core/geometry/MinimumBox.h"
 
 #include <algorithm>

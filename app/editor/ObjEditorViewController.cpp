@@ -45,6 +45,7 @@ void ObjEditorViewController::load() {
         return Shown{std::move(*model), std::move(shape)};
     }, [this](Result<Shown> loaded) {
         if (!loaded) return Shell::get().alert("Alert", text(loaded.reason()));
+        scan_->loadScanInfo();   // the box belongs to the model that was read
         saved_ = loaded->model.mesh;
         show(std::move(*loaded));
         lookAtModel();

@@ -41,6 +41,7 @@ void finishInterruptedRecordings() {
 }
 
 void openScan(const std::shared_ptr<Scan>& scan) {
+    scan->loadScanInfo();   // another program may have changed it since it was listed
     if (journalState(scan->url) == JournalState::None) return Shell::get().push(new MeshViewController(scan));
     runWithHud("Saving the recording", [folder = scan->url](const Job& job) -> Result<std::shared_ptr<Scan>> {
         // It may be finished in the background already.

@@ -11,9 +11,9 @@
 #include "app/shell/Events.h"
 #include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/Crop.h"
 #include "app/storage/DateText.h"
 #include "app/storage/JournalState.h"
-#include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
 #include "core/base/Parallel.h"
 
@@ -147,13 +147,16 @@ void ScansViewController::showDeleteOptions(const QString& id) {
     ScanPtr scan = scanAt(id);
     if (!scan) return;
     QList<Action> actions{{.text = "All Data", .run = [=, this] { deleteItems({id}); }, .role = Action::Destructive}};
-    auto offer = [&](const char* title, Result<void> (Scan::*remove)()) {
+    QString message = "Choose what data to delete\n";
+    auto offer = [&](const char* title, Result<void> (Scan::*remove)(), ModelChange change) {
+        if (const QString lost = text(lostEdits(*scan, change).sentences()); !lost.isEmpty()) message += title + (":" + lost) + "\n";
         actions << Action{.text = title, .run = [=, this] { deleteModel(scan, remove); }, .role = Action::Destructive};
     };
-    if (std::error_code error; fs::exists(scan->url / "export_refined.obj", error)) offer("Refined Mesh", &Scan::deleteRefinedMesh);
-    if (scan->hasTextureFiles()) offer("Textured Mesh", &Scan::deleteTexturedMesh);
+    if (std::error_code error; fs::exists(scan->url / "export_refined.obj", error))
+        offer("Refined Mesh", &Scan::deleteRefinedMesh, ModelChange::DeleteRefined);
+    if (scan->hasTextureFiles()) offer("Textured Mesh", &Scan::deleteTexturedMesh, ModelChange::DeleteTexture);
     actions << Action{.text = "Cancel", .role = Action::Cancel};
-    beforeDeleting({id}, [=](const QString& alsoLost) { Shell::get().alert("Delete Scan", ("Choose what data to delete\n" + alsoLost).trimmed(), actions); });
+    beforeDeleting({id}, [=](const QString& alsoLost) { Shell::get().alert("Delete Scan", (message + alsoLost).trimmed(), actions); });
 }
 
 void ScansViewController::deleteModel(const ScanPtr& scan, Result<void> (Scan::*remove)()) {

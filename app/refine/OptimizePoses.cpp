@@ -27,6 +27,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     if (scan.numDepthImages() == 0) return Failure{"The scan keeps no depth, which better poses need"};
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    run->catchUp(scan);
     std::vector<std::string> outdated;
     std::optional<SimpleObjMesh> shown;   // whose faces the record counts from now on
     if (const auto mesh = scan.untexturedMeshURL(); dropTexture && mesh && scan.hasTextureFiles()) {

@@ -1,5 +1,6 @@
 #include "app/refine/ScanPoints.h"
 
+#include "app/storage/Crop.h"
 #include "app/storage/ScanRun.h"
 #include "core/exporters/ProjectCloud.h"
 #include "core/geometry/ObjText.h"
@@ -108,6 +109,7 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
     if (!canMeshPoints(scan)) return Failure{"The scan has a captured mesh, which stays"};
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    run->catchUp(scan);
     const auto info = meshOfPoints(scan, run->folder(), job, program);
     if (!info) return info;
     std::vector<std::string> outdated = texturedModelFiles();
@@ -116,7 +118,7 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
         record.numVertices = record.numVertices_orig = int64_t(info->numVerts);
         record.numFaces = record.numFaces_orig = int64_t(info->numFaces);
         record.forgetEdit();
-        record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
+        forgetRefinedEdit(record, false);
     });
     if (!finished) return finished.failure();
     job.report(1);

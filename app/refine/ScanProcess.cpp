@@ -3,6 +3,7 @@
 #include "app/refine/ScanPoints.h"
 #include "app/refine/Simplify.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/Crop.h"
 #include "app/storage/MeshEdit.h"
 #include "app/storage/ScanRun.h"
 #include "core/Fusion/Refine.h"
@@ -99,12 +100,36 @@ bool texturedModelIsEdited(const Scan& scan) {
     return scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
 }
 
+/// Cropped, smoothed or simplified: records of earlier versions don't tell which.
+bool refinedMeshIsEdited(const Scan& scan) {
+    return scan.scanInfo && scan.scanInfo->modifiedStatusRefinedModel == ScanInfo::ModifiedStatus::Modified;
+}
+
 /// Who colors the edited model itself keeps what was done to it. Old records don't tell whether there was an edit.
-bool texturingLosesEdits(const Scan& scan, const fs::path& mesh) {
+bool texturingLosesEdits(const Scan& scan, const fs::path& mesh, bool refined) {
     std::error_code error;
     const auto& info = scan.scanInfo;
-    const bool maybeEdited = info && info->editStatusTexturedModel != ScanInfo::EditStatus::NotEdited && scan.hasTextureFiles();
-    return maybeEdited && (mesh.empty() || !fs::equivalent(mesh, scan.url / "textured_output.obj", error));
+    auto colors = [&](const char* name) { return !mesh.empty() && fs::equivalent(mesh, scan.url / name, error); };
+    if (!info || colors("textured_output.obj")) return false;
+    if (info->editStatusTexturedModel != ScanInfo::EditStatus::NotEdited && scan.hasTextureFiles()) return true;
+    return carriesCrop(*info, ScanModel::Refined) && !(mesh.empty() ? refined : colors("export_refined.obj"));
+}
+
+/// The box for the whole model that a run made in `folder`: other poses put a surface elsewhere.
+std::shared_ptr<OrientedBoundingBox> boxAfterRefining(const Scan& scan, const fs::path& folder) {
+    const auto box = scan.scanInfo ? scan.scanInfo->userOBB : nullptr;
+    const auto made = box ? EditedModel::shapeIn(folder / "export_refined.obj") : std::nullopt;
+    return made ? made->boxAfter(wholeShape(scan), box) : box;
+}
+
+/// A texture may be made of another mesh than the scan's best one. Null when it can share that one's box.
+std::shared_ptr<OrientedBoundingBox> boxAfterTexturing(const Scan& scan, const fs::path& folder, uint64_t faces) {
+    const auto best = scan.untexturedMeshURL();
+    if (!scan.scanInfo || !best || ReadObjInfo(best->c_str()) >> 32 == faces) return nullptr;
+    const auto box = boxOf(*scan.scanInfo, ScanModel::Refined);
+    const auto made = box ? EditedModel::shapeIn(folder / "textured_output.obj") : std::nullopt;
+    const auto fitted = made ? made->boxAfter(EditedModel::shapeIn(*best), box) : box;
+    return fitted == box ? nullptr : fitted;
 }
 
 double textureDuration(int64_t faces) { return std::max(std::pow(double(faces) * 0.000045, 1.19) + 2, 10.0); }
@@ -151,17 +176,13 @@ int64_t ScanSize::refinedFaces(float voxelSizeMM) const {
 
 // --- running ---
 
-bool ScanProcess::losesEdits(const Scan& scan) const {
-    return texturedModelIsEdited(scan) || (scan.scanInfo && scan.scanInfo->modifiedStatusRefinedModel == ScanInfo::ModifiedStatus::Modified);
-}
+bool ScanProcess::losesEdits(const Scan& scan) const { return texturedModelIsEdited(scan) || refinedMeshIsEdited(scan); }
 
 Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits edits) const {
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
-    if (edits == Edits::Stay) {   // of the scan as it is now: another program may have edited it
-        const auto now = Scan::init(scan.url);
-        if (losesEdits(now && now->scanInfo ? *now : scan)) return Failure{editsWouldGo};
-    }
+    run->catchUp(scan);
+    if (edits == Edits::Stay && losesEdits(scan)) return Failure{editsWouldGo};
     auto info = make(scan, run->folder(), job);
     if (!info) return info;
     if (job.cancelled()) return Failure::cancelled();
@@ -179,13 +200,15 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
         if (textured && !present(run->folder() / picture.file)) outdated.push_back(picture.file);
     const uint64_t captured = ReadObjInfo((run->folder() / "export.obj").c_str());   // made of points
     if (present(run->folder() / "optimized_poses") && !present(run->folder() / "tracks.mp4")) outdated.push_back("tracks.mp4");
+    const auto wholeBox = refined ? boxAfterRefining(scan, run->folder()) : nullptr;
+    const auto texturedBox = refined || keepsEdits ? nullptr : boxAfterTexturing(scan, run->folder(), info->numFaces);
     auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
         record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
         if (keepsEdits) record.refinedSinceTextured = false;
-        else if (textured) record.forgetEdit();
+        else if (textured) record.forgetEdit(), record.editBox = texturedBox;
         else record.refinedSinceTextured = scan.hasTextureFiles();
         if (captured) record.numVertices_orig = int64_t(uint32_t(captured)), record.numFaces_orig = int64_t(captured >> 32);
-        if (refined) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;   // the user changed nothing on it
+        if (refined) forgetRefinedEdit(record, record.refinedSinceTextured), record.userOBB = wholeBox;
     });
     if (!finished) return finished.failure();
     if (!leftOut.empty()) job.note(leftOut);
@@ -208,8 +231,10 @@ bool RefineScanProcess::canProcess(const ScanSize& scan) const {
     return scan.refinedFaces(voxelSizeMM) <= AppSettings::maxProcessableMeshSize();
 }
 
-/// An edited model would no longer be the one that is shown.
-bool RefineScanProcess::losesEdits(const Scan& scan) const { return texturedModelIsEdited(scan) && scan.hasTexturedModel(); }
+/// An edited model would no longer be the one that is shown; an edited mesh would be overwritten.
+bool RefineScanProcess::losesEdits(const Scan& scan) const {
+    return (texturedModelIsEdited(scan) && scan.hasTexturedModel()) || refinedMeshIsEdited(scan);
+}
 
 Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs::path& folder, const Job& job) const {
     if (scan.numDepthImages() && !scan.hasDepthForAllFrames())
@@ -237,7 +262,7 @@ double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { retur
 
 bool TextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxOutputFaces(); }
 
-bool TextureScanProcess::losesEdits(const Scan& scan) const { return texturingLosesEdits(scan, mesh); }
+bool TextureScanProcess::losesEdits(const Scan& scan) const { return texturingLosesEdits(scan, mesh, useRefinedMeshIfAvailable); }
 
 Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& whole) const {
     Job job = whole;
@@ -255,7 +280,7 @@ double QuickTextureScanProcess::estimatedDuration(const ScanSize& scan) const { 
 
 bool QuickTextureScanProcess::canProcess(const ScanSize& scan) const { return scan.faces <= AppSettings::maxComboSimplifyFaces(); }
 
-bool QuickTextureScanProcess::losesEdits(const Scan& scan) const { return texturingLosesEdits(scan, mesh); }
+bool QuickTextureScanProcess::losesEdits(const Scan& scan) const { return texturingLosesEdits(scan, mesh, useRefinedMeshIfAvailable); }
 
 Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, const fs::path& folder, const Job& whole) const {
     Job job = whole;

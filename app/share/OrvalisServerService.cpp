@@ -1,7 +1,7 @@
 #include "app/share/OrvalisServerService.h"
 
 #include "app/export/ScanSnapshot.h"
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/Uuid.h"

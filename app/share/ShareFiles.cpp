@@ -3,7 +3,7 @@
 #include "app/shell/Background.h"
 #include "app/shell/Text.h"
 #include "app/storage/AppSettings.h"
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "app/storage/UnitsUtils.h"
 #include "core/geometry/OrientedBoundingBox.h"
 #include "platform/net/Browser.h"

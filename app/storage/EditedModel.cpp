@@ -1,10 +1,13 @@
 #include "app/storage/EditedModel.h"
 
+#include "app/storage/Crop.h"
 #include "app/storage/ScanRun.h"
 
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <algorithm>
 #include <sys/stat.h>
+#include <utility>
 
 using Eigen::Matrix4f;
 using Eigen::Vector3f;
@@ -58,17 +61,6 @@ bool hasVolume(const std::array<Vector3f, 8>& corners) {
 }
 }
 
-static const std::shared_ptr<OrientedBoundingBox>& boxOfEdited(const ScanInfo& record) { return record.editBox ? record.editBox : record.userOBB; }
-
-std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan) {
-    if (!scan.scanInfo) return nullptr;
-    const auto& stored = scan.hasTexturedModel() ? boxOfEdited(*scan.scanInfo) : scan.scanInfo->userOBB;
-    if (!stored || !scan.scanInfo->editTransform) return stored;
-    auto box = std::make_shared<OrientedBoundingBox>(stored->points);
-    box->applyTransform(scan.shownFromCaptured());
-    return box;
-}
-
 Matrix4f poseBesideModel(const Matrix4f& editedFromCaptured, const Matrix4f& worldFromCamera) {
     Matrix4f pose = editedFromCaptured * worldFromCamera;
     for (int axis = 0; axis < 3; ++axis) pose.col(axis).head<3>().normalize();
@@ -76,7 +68,9 @@ Matrix4f poseBesideModel(const Matrix4f& editedFromCaptured, const Matrix4f& wor
     return pose;
 }
 
-Result<EditedModel> EditedModel::open(const Scan& scan) {
+Result<EditedModel> EditedModel::open(const Scan& known) {
+    Scan scan = known;
+    scan.loadScanInfo();   // another program may have edited it
     if (!scan.hasTextureFiles()) return Failure{"Please process scan before editing"};
     if (auto textured = scan.needTexture(); !textured) return textured.failure();
     EditedModel model;
@@ -86,11 +80,19 @@ Result<EditedModel> EditedModel::open(const Scan& scan) {
     if (mesh->loadObj(scan.url / fileName, scan.url / "textured_output.jpg") != 0 || !mesh->numFaces())
         return Failure{"The textured model can't be read: \"" + (scan.url / fileName).string() + "\""};
     model.mesh = std::move(mesh);
-    if (scan.scanInfo) model.worldMap = scan.scanInfo->transformToWorldMap;
+    if (scan.scanInfo) model.worldMap = scan.scanInfo->transformToWorldMap, model.wasCut = carriesCrop(*scan.scanInfo, ScanModel::Textured);
     std::map<std::string, std::string> picture;
     for (const char* name : {"textured_output.jpg", "textured_output.mtl"})
         if (auto bytes = readFile(scan.url / name)) picture[name] = std::move(*bytes);
     model.picture = std::make_shared<const std::map<std::string, std::string>>(std::move(picture));
+    return model;
+}
+
+std::optional<EditedModel> EditedModel::shapeIn(const fs::path& file) {
+    auto mesh = std::make_shared<SimpleMesh>();
+    if (std::error_code error; !fs::exists(file, error) || mesh->loadObj(file) != 0 || !mesh->numFaces()) return {};
+    EditedModel model;
+    model.mesh = std::move(mesh);
     return model;
 }
 
@@ -106,6 +108,7 @@ EditedModel EditedModel::cropped(const std::function<void(SimpleMesh&)>& crop) c
 EditedModel EditedModel::moved(const Matrix4f& transform) const {
     EditedModel next = cropped([&](SimpleMesh& copy) { copy.applyTransform(transform); });
     next.editedFromCaptured = transform * editedFromCaptured;
+    next.cut = cut;   // a mirror only turns faces round
     return next;
 }
 
@@ -149,10 +152,68 @@ static SimpleMesh inCapturedPlace(const EditedModel& model) {
 
 std::shared_ptr<OrientedBoundingBox> EditedModel::boxAround(const ScanInfo& record) const {
     constexpr float gap = 0.02f;   // metres
-    const auto& stored = boxOfEdited(record);
+    const auto stored = boxOf(record, ScanModel::Textured);
     if (!stored || !cut || !mesh->numFaces() || !hasVolume(stored->points)) return stored;
     const auto left = reachBeyond(*stored, inCapturedPlace(*this).mesh, voxel);
     return *std::min_element(left.begin(), left.end()) > -gap ? stored : leastBox();
+}
+
+namespace {
+/// How a surface lies to a box.
+struct Fit {
+    std::array<float, 6> reach{};   ///< beyond each side; negative where it ends before that
+    double outside = 0;             ///< share of its area
+};
+}
+
+/// Looks at points all over the faces: those of a simplified mesh may cross a box without a vertex near.
+static Fit fitOf(const OrientedBoundingBox& box, const SimpleObjMesh& mesh, float near) {
+    const OrientedBoundingBox::Axis axes[] = {box.widthAxis(), box.heightAxis(), box.lengthAxis()};
+    const Vector3f middle = box.center();
+    Fit fit;
+    fit.reach.fill(-INFINITY);
+    auto belongs = [&](const Vector3f& point) {
+        std::array<float, 6> beyond;
+        for (size_t axis = 0; axis < 3; ++axis) {
+            const float along = (point - middle).dot(axes[axis].first), half = axes[axis].second / 2;
+            beyond[2 * axis] = along - half, beyond[2 * axis + 1] = -along - half;
+        }
+        if (!(std::ranges::max(beyond) <= near)) return false;
+        for (size_t side = 0; side < 6; ++side) fit.reach[side] = std::max(fit.reach[side], beyond[side]);
+        return true;
+    };
+    auto vertex = [&](size_t corner) { return Vector3f::Map(&mesh.positions[3 * size_t(mesh.indices[corner])]); };
+    double all = 0;
+    for (size_t i = 0; i < mesh.indices.size(); i += 3) {
+        const Vector3f first = vertex(i), u = vertex(i + 1) - first, v = vertex(i + 2) - first;
+        const int steps = 1 + int(std::min(63.f, std::max(u.norm(), v.norm()) / near));
+        int points = 0, outside = 0;
+        for (int a = 0; a <= steps; ++a)
+            for (int b = 0; a + b <= steps; ++b, ++points) outside += !belongs(first + (float(a) * u + float(b) * v) / float(steps));
+        const double area = double(u.cross(v).norm());
+        all += area, fit.outside += area * outside / points;
+    }
+    if (all > 0) fit.outside /= all;
+    return fit;
+}
+
+std::shared_ptr<OrientedBoundingBox> EditedModel::boxAfter(const std::optional<EditedModel>& earlier,
+                                                           std::shared_ptr<OrientedBoundingBox> box) const {
+    if (!box || !hasVolume(box->points)) return box;
+    const float longest = std::max({box->widthAxis().second, box->heightAxis().second, box->lengthAxis().second});
+    const float slack = std::clamp(0.03f * longest, 0.01f, voxel);   // by which two surfaces of the same thing differ
+    const Fit then = earlier ? fitOf(*box, inCapturedPlace(*earlier).mesh, slack) : Fit();
+    const Fit now = fitOf(*box, inCapturedPlace(*this).mesh, slack);
+    const bool aboutAPart = then.outside > 0.15;
+    bool fits = aboutAPart || now.outside < then.outside + 0.05;
+    for (size_t side = 0; side < 6; ++side) {
+        const float room = then.reach[side] < -slack ? -then.reach[side] : 0;   // who left some isn't after the centimetre
+        fits = fits && -now.reach[side] <= std::max(2 * room, -then.reach[side]) + slack;
+    }
+    if (fits) return box;
+    auto least = leastBox();
+    least->alignLengthAxis(box->lengthAxis().first);   // length and width keep their names
+    return least;
 }
 
 std::shared_ptr<OrientedBoundingBox> EditedModel::leastBox() const {
@@ -194,7 +255,8 @@ Result<void> EditedModel::save(Scan& scan) {
     scan.loadScanInfo();   // others may have moved the scan since
     if (mesh->saveObj(run->folder() / fileName) != 0) return Failure{"The model can't be written"};
     std::vector<std::string> made{fileName};
-    if (!isNewest(scan)) {   // another picture, or none, is there by now
+    const bool replaced = !isNewest(scan);
+    if (replaced) {   // another picture, or none, is there by now
         for (const auto& [name, bytes] : *picture) {
             if (auto written = writeFile(run->folder() / name, bytes); !written) return written;
             made.push_back(name);
@@ -204,14 +266,21 @@ Result<void> EditedModel::save(Scan& scan) {
         if (!record.transformToWorldMap.isApprox(worldMap, 1e-6f))   // the whole scan was moved meanwhile
             editedFromCaptured = editedFromCaptured * worldMap * record.transformToWorldMap.inverse();
         record.numVertices = int64_t(mesh->numVertices()), record.numFaces = int64_t(mesh->numFaces());
+        const bool cutInRefinedMesh = !replaced && record.refinedBox && !record.editBox;
+        record.editCutNothing = !cut && (!wasCut || cutInRefinedMesh);
+        if (replaced) {   // the record's boxes are those of other models
+            record.editBox = !record.editCutNothing || record.refinedBox ? leastBox() : nullptr;
+        } else if (!record.editCutNothing) {
+            const auto box = boxAround(record);
+            record.editBox = box ? box : leastBox();
+        }
         record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
         record.editTransform = editedFromCaptured;
         record.refinedSinceTextured = false;
         if (editedFromCaptured.isApprox(Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
-        if (auto box = boxAround(record); box != record.userOBB) record.editBox = std::move(box);
     });
     if (!finished) return finished;
-    cut = false;
+    wasCut |= std::exchange(cut, false);
     version = versionOf(scan);
     worldMap = scan.scanInfo->transformToWorldMap;
     return finished;

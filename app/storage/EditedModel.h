@@ -10,9 +10,6 @@
 
 // What was captured, beside an edited model
 // -----------------------------------------
-/// The user's box around the scan's best model: carried along with an edited textured one, and around what a crop left
-/// of it. Null without a box.
-std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan);
 /// A camera's pose carried along; it still only turns and moves.
 Eigen::Matrix4f poseBesideModel(const Eigen::Matrix4f& editedFromCaptured, const Eigen::Matrix4f& worldFromCamera);
 
@@ -25,9 +22,12 @@ struct EditedModel {
     std::shared_ptr<const std::map<std::string, std::string>> picture{};
     Eigen::Matrix4f worldMap = Eigen::Matrix4f::Identity();             ///< as `ScanInfo::transformToWorldMap`
     bool cut = false;                                                   ///< since it was read or saved, something was cut off
+    bool wasCut = false;                                                ///< before that
 
-    /// Reads "textured_output.obj"; its picture isn't decoded, which only screens need.
+    /// Reads "textured_output.obj" and the record as they are now; its picture isn't decoded, which only screens need.
     static Result<EditedModel> open(const Scan& scan);
+    /// Any mesh file, only to measure it. Nothing when it can't be read or has no faces.
+    static std::optional<EditedModel> shapeIn(const std::filesystem::path& file);
 
     EditedModel cropped(const std::function<void(SimpleMesh&)>& crop) const;
     EditedModel moved(const Eigen::Matrix4f& transform) const;
@@ -36,6 +36,9 @@ struct EditedModel {
 
     /// The box around the model, in the captured coordinates: the record's while the model fills it, else the least one.
     std::shared_ptr<OrientedBoundingBox> boxAround(const ScanInfo& record) const;
+    /// For a model that takes the place of `earlier`: `box` while it fits this one as well as that, else the least one. So a box that
+    /// was adjusted by hand stays, with its room around the model or about a part of it. Without an earlier model it must fit closely.
+    std::shared_ptr<OrientedBoundingBox> boxAfter(const std::optional<EditedModel>& earlier, std::shared_ptr<OrientedBoundingBox> box) const;
     /// The least upright box around the model, in the captured coordinates.
     std::shared_ptr<OrientedBoundingBox> leastBox() const;
     /// The box in which the model is cropped at first, with a little room.

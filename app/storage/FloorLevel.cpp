@@ -1,6 +1,6 @@
 #include "app/storage/FloorLevel.h"
 
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "core/geometry/FloorPlane.h"
 #include "core/geometry/MinimumBox.h"
 #include "core/geometry/SimpleObjMesh.h"
@@ -69,14 +69,17 @@ Result<bool> levelScan(Scan& scan, const ScanMove& level) {
     if (!moves(level.captured) && !moves(level.model)) return false;
     if (auto moved = moveScan(scan, level); !moved) return moved.failure();
     // The scan is level by now: without a box it is still a success.
-    const auto mesh = capturedMesh(scan);
-    OBBPoints found;
-    if (!mesh || !scan.scanInfo || !get_min_vertical_obb_mesh(mesh->positions, found, 0.15f, 0.05f)) return true;
-    std::array<Vector3f, 8> corners;
-    std::copy_n(found.corners, 8, corners.begin());
-    scan.scanInfo->userOBB = std::make_shared<OrientedBoundingBox>(corners);
-    if (auto& left = scan.scanInfo->editBox)   // around what a crop left
-        if (const auto model = EditedModel::open(scan)) left = model->leastBox();
+    if (!scan.scanInfo) return true;
+    ScanInfo& record = *scan.scanInfo;
+    auto whole = wholeShape(scan, texturedModelFiles());
+    if (whole || (whole = wholeShape(scan))) {
+        SimpleMesh mesh = *whole->mesh;
+        mesh.applyTransform(whole->editedFromCaptured.inverse());
+        if (OBBPoints found; mesh.getMinOBB(found, 0.15f, 0.05f))
+            record.userOBB = std::make_shared<OrientedBoundingBox>(std::to_array(found.corners));
+    }
+    for (auto [model, box] : {std::pair{ScanModel::Refined, &record.refinedBox}, {ScanModel::Textured, &record.editBox}})
+        if (const auto left = *box ? shapeOf(scan, model) : std::nullopt) *box = left->leastBox();   // around what a crop left
     if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();
     return true;
 }

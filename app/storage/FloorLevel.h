@@ -21,6 +21,6 @@ struct FloorLevel {
     static Result<FloorLevel> find(const Scan& scan);
 };
 
-/// Moves the whole scan and searches its box again. One that is level already, to a fiftieth of a degree and a
+/// Moves the whole scan and searches its boxes again. One that is level already, to a fiftieth of a degree and a
 /// millimetre, stays as it is: false.
 Result<bool> levelScan(Scan& scan, const ScanMove& level);

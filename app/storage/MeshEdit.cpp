@@ -1,5 +1,6 @@
 #include "app/storage/MeshEdit.h"
 
+#include "app/storage/Crop.h"
 #include "app/storage/ScanRun.h"
 #include "core/meshing/Weld.h"
 
@@ -16,10 +17,13 @@ Result<void> changeMesh(const fs::path& from, const fs::path& to, const std::fun
     return {};
 }
 
+static bool showsEditedModel(const Scan& scan) {
+    return scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited && scan.hasTexturedModel();
+}
+
 /// What the user cut out of the textured model stays cut when its texture goes. `folder` then takes that shape, in its captured place.
 static Result<fs::path> meshToChange(const Scan& scan, const fs::path& folder) {
-    const bool edited = scan.scanInfo && scan.scanInfo->editStatusTexturedModel == ScanInfo::EditStatus::Edited;
-    if (!edited || !scan.hasTexturedModel()) return *scan.untexturedMeshURL();
+    if (!showsEditedModel(scan)) return *scan.untexturedMeshURL();
     const fs::path path = folder / "edited.obj";
     auto changed = changeMesh(scan.url / "textured_output.obj", path, [&](SimpleMesh& shape) {
         shape.applyTransform(scan.scanInfo->editedFromCaptured().inverse());
@@ -30,23 +34,40 @@ static Result<fs::path> meshToChange(const Scan& scan, const fs::path& folder) {
     return path;
 }
 
+/// The box for the mesh `changed`, from which small parts may have vanished, and whether it is that of a crop.
+static std::pair<std::shared_ptr<OrientedBoundingBox>, bool> boxAfterChange(const Scan& scan, const fs::path& from,
+                                                                            const fs::path& changed) {
+    if (!scan.scanInfo) return {};
+    const ScanModel model = showsEditedModel(scan) ? ScanModel::Textured : ScanModel::Refined;
+    const bool cropped = carriesCrop(*scan.scanInfo, model);
+    const auto box = boxOf(*scan.scanInfo, model);
+    const auto shape = box || cropped ? EditedModel::shapeIn(changed) : std::nullopt;
+    if (!shape) return {box, cropped};
+    if (cropped && box == scan.scanInfo->userOBB) return {shape->leastBox(), true};   // an earlier version kept none for it
+    return {shape->boxAfter(EditedModel::shapeIn(from), box), cropped};
+}
+
 Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool dropTexture, const Job& job) {
     if (!scan.untexturedMeshURL()) return Failure{"The scan has no untextured mesh"};
     if (scan.hasTextureFiles() && !dropTexture) return Failure{"The scan has a texture, which would be lost"};
 
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    run->catchUp(scan);
     const auto input = meshToChange(scan, run->folder());
     if (!input) return input.failure();
     const SaveAnchorReturnInfo info = work(*input, run->folder() / "export_refined.obj", job);
     if (job.cancelled()) return Failure::cancelled();
     if (info.success < 1) return Failure{job.reason().empty() ? "The mesh can't be changed that way" : job.reason()};
     if (scan.scanInfo && scan.scanInfo->editTransform) job.note("The model is back in the place and size it was captured in");
+    const auto [box, cropped] = boxAfterChange(scan, *input, run->folder() / "export_refined.obj");
     // A textured model without its picture would be shown still.
     auto finished = run->finish(scan, {"export_refined.obj"}, texturedModelFiles(), [&](ScanInfo& record) {
         record.numVertices = int64_t(info.numVerts);
         record.numFaces = int64_t(info.numFaces);
         record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
+        record.refinedBox.reset();
+        (cropped ? record.refinedBox : record.userOBB) = box;
         record.forgetEdit();
     });
     if (!finished) return finished.failure();
@@ -61,9 +82,24 @@ std::vector<std::string> texturedModelFiles() {
     return files;
 }
 
+/// The model that comes back may have been made with other poses than the one that the box was fitted to.
+static std::shared_ptr<OrientedBoundingBox> wholeBoxWithout(const Scan& scan, const std::vector<std::string>& outdated) {
+    if (!scan.scanInfo || !scan.scanInfo->userOBB) return nullptr;
+    const auto& box = scan.scanInfo->userOBB;
+    std::error_code error;
+    const bool refinedGoes = std::ranges::count(outdated, "export_refined.obj") > 0;
+    if (!refinedGoes && fs::exists(scan.url / "export_refined.obj", error)) return box;
+    const auto remaining = wholeShape(scan, outdated);
+    if (!remaining) return box;
+    // Where a crop has taken the place of that model, nothing is left to compare with.
+    const bool otherPoses = fs::exists(scan.url / "optimized_poses", error) || fs::exists(scan.url / "zol", error);
+    return remaining->boxAfter(otherPoses && carriesCrop(*scan.scanInfo, ScanModel::Refined) ? std::nullopt : wholeShape(scan), box);
+}
+
 static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, const char* nothingLeft) {
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
+    run->catchUp(scan);
     auto goes = [&](const char* name) { return std::find(outdated.begin(), outdated.end(), name) != outdated.end(); };
     // The best that remains. An empty or damaged file is no mesh to go back to.
     std::string remaining;
@@ -71,12 +107,14 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
     for (const char* name : {"textured_output.obj", "export_refined.obj", "export.obj"})
         if (remaining.empty() && !goes(name) && (counts = ReadObjInfo((scan.url / name).c_str()))) remaining = name;
     if (remaining.empty()) return Failure{nothingLeft};
+    const auto box = wholeBoxWithout(scan, outdated);
     return run->finish(scan, {}, outdated, [&](ScanInfo& record) {
+        record.userOBB = box;
         const bool recorded = remaining == "export.obj" && record.numVertices_orig > 0 && record.numFaces_orig > 0;
         record.numVertices = recorded ? record.numVertices_orig : int64_t(uint32_t(counts));
         record.numFaces = recorded ? record.numFaces_orig : int64_t(counts >> 32);
         if (goes("textured_output.obj")) record.forgetEdit();
-        if (goes("export_refined.obj")) record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified, record.refinedSinceTextured = false;
+        if (goes("export_refined.obj")) forgetRefinedEdit(record, remaining == "textured_output.obj"), record.refinedSinceTextured = false;
     });
 }
 

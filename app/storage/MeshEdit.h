@@ -15,5 +15,5 @@ using MeshFileWork = std::function<SaveAnchorReturnInfo(const std::string& input
 
 /// Runs `work` on the refined mesh, else on the captured one. The result becomes the refined mesh, so the captured one stays, and its counts
 /// go into the scan's record. A texture no longer fits then: a textured scan is refused unless `dropTexture`
-/// is set, which deletes the textured model once the new mesh is there.
+/// is set, which deletes the textured model once the new mesh is there. Its crop stays, in the refined mesh.
 Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool dropTexture, const Job& job = {});

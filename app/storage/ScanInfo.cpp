@@ -27,9 +27,11 @@ void eachField(Info& info, Visit visit) {
     visit("userTransform", info.userTransform);
     visit("editTransform", info.editTransform);
     visit("editBox", info.editBox);
+    visit("refinedBox", info.refinedBox);
     visit("captureMode", info.captureMode);
     visit("captureResolution", info.captureResolution);
     visit("editStatusTexturedModel", info.editStatusTexturedModel);
+    visit("editCutNothing", info.editCutNothing);
     visit("modifiedStatusRefinedModel", info.modifiedStatusRefinedModel);
     visit("refinedSinceTextured", info.refinedSinceTextured);
     visit("gpsLongitude", info.gpsLongitude);

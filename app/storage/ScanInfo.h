@@ -32,10 +32,13 @@ struct ScanInfo {
     /// at all. Everything else of a scan (meshes, cloud, poses, `userOBB`) stays in the captured coordinates: multiply by
     /// this to show it with the textured model, and by the inverse to bring that model to its true place and size.
     std::optional<Eigen::Matrix4f> editTransform;
-    std::shared_ptr<OrientedBoundingBox> editBox;     ///< around what a crop left of the textured model, in captured coordinates too
+    /// Around what a crop left of the textured model, and of the refined mesh; in captured coordinates too. A texture that was made of
+    /// another mesh than the scan's may have its own box as well. Crop.h tells which box counts.
+    std::shared_ptr<OrientedBoundingBox> editBox, refinedBox;
     ScanMode captureMode = ScanMode::Unknown;
     float captureResolution = -1;                     ///< voxel size in metres; -1: not recorded
     EditStatus editStatusTexturedModel = EditStatus::NotEdited;
+    bool editCutNothing = false;                      ///< the edit only moved the model; earlier versions didn't tell
     ModifiedStatus modifiedStatusRefinedModel = ModifiedStatus::NotModified;
     bool refinedSinceTextured = false;                ///< the texture fits an earlier mesh and isn't shown
     std::optional<double> gpsLongitude, gpsLatitude;  ///< degrees
@@ -45,7 +48,10 @@ struct ScanInfo {
     ScanInfo();
 
     /// For whoever deletes the textured model or makes it anew.
-    void forgetEdit() { editStatusTexturedModel = EditStatus::NotEdited, editTransform.reset(), editBox.reset(), refinedSinceTextured = false; }
+    void forgetEdit() {
+        editStatusTexturedModel = EditStatus::NotEdited;
+        editTransform.reset(), editBox.reset(), editCutNothing = refinedSinceTextured = false;
+    }
 
     /// `editTransform`, or the identity.
     Eigen::Matrix4f editedFromCaptured() const { return editTransform.value_or(Eigen::Matrix4f::Identity()); }

@@ -2,6 +2,9 @@
 
 #include "app/storage/FileExchange.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/RecordMerge.h"
+
+#include <nlohmann/json.hpp>
 
 #include <cerrno>
 #include <cstring>
@@ -58,6 +61,14 @@ Result<ScanRun> ScanRun::begin(const Scan& scan) {
     } catch (const fs::filesystem_error& error) {
         return Failure{"Can't write into \"" + scan.url.string() + "\": " + error.code().message()};
     }
+}
+
+void ScanRun::catchUp(Scan& scan) const {
+    if (!scan.scanInfo) return scan.loadScanInfo();
+    if (scan.lastRecord_.empty()) return;   // a new one, which replaces what is there
+    const nlohmann::json before = nlohmann::json::parse(scan.lastRecord_), mine = toJson(*scan.scanInfo);
+    scan.loadScanInfo();
+    scan.scanInfo = scanInfoFromJson(mergedRecord(before, mine, nlohmann::json::parse(scan.lastRecord_)));
 }
 
 static Failure notInPlace(const std::exception& error) {

@@ -31,6 +31,9 @@ public:
     ScanRun(ScanRun&&) noexcept;
     ~ScanRun();
 
+    /// Takes what other programs wrote into the scan's record until now, such as a crop. What wasn't saved here yet stays.
+    void catchUp(Scan& scan) const;
+
     /// Vanishes at the end of the run.
     const std::filesystem::path& folder() const { return folder_->path(); }
 

@@ -96,7 +96,7 @@ void moveInfo(ScanInfo& info, const ScanMove& move) {
     if (info.editTransform || move.model != move.captured) info.editTransform = move.model * info.editedFromCaptured() * move.captured.inverse();
     if (info.editTransform && info.editTransform->isApprox(Eigen::Matrix4f::Identity(), 1e-5f)) info.editTransform.reset();
     if (info.userTransform) info.userTransform = *info.userTransform * move.model.inverse();   // its place in the project stays
-    for (auto* box : {&info.userOBB, &info.editBox}) {
+    for (auto* box : {&info.userOBB, &info.editBox, &info.refinedBox}) {
         if (!*box) continue;
         *box = std::make_shared<OrientedBoundingBox>((*box)->points);   // others may show the old one
         (*box)->applyTransform(move.captured);

@@ -5,7 +5,6 @@
 #include "app/shell/Text.h"
 #include "app/shell/ToolsViewController.h"
 #include "app/storage/AppSettings.h"
-#include "app/storage/EditedModel.h"
 #include "app/storage/UnitsUtils.h"
 #include "app/survey/SurveyInvitation.h"
 #include "app/viewer/BBoxAdjustController.h"
@@ -187,7 +186,8 @@ void MeshViewController::pictureShown(bool settled) {
 void MeshViewController::lookAsCaptured() {
     const Matrix4f edited = shownFromCaptured();
     modelNode_->setTransform(edited.inverse());
-    const bool cropped = currentScan_->scanInfo && currentScan_->scanInfo->editBox;   // then the photographs looked at what is gone
+    const auto& info = currentScan_->scanInfo;
+    const bool cropped = info && carriesCrop(*info, modelShown());   // then the photographs looked at what is gone
     setBestCameraPose(sceneView, *modelNode_, cropped ? std::vector<Matrix4f>() : poses_);
     modelNode_->setTransform(Matrix4f::Identity());
     if (!edited.isIdentity()) moveCamera(edited);
@@ -491,9 +491,9 @@ Matrix4f MeshViewController::shownFromCaptured() const {
     return info && showsTexturedModel() ? info->editedFromCaptured() : Matrix4f::Identity();
 }
 
-std::shared_ptr<OrientedBoundingBox>& MeshViewController::storedBox() const {
-    ScanInfo& info = *currentScan_->scanInfo;
-    return info.editBox && showsTexturedModel() ? info.editBox : info.userOBB;
+ScanModel MeshViewController::modelShown() const {
+    if (!model_) return shownModel(*currentScan_);
+    return showsTexturedModel() ? ScanModel::Textured : model_->type == UntexturedRefinedModel ? ScanModel::Refined : ScanModel::Captured;
 }
 
 void MeshViewController::updateBoundingBox() {
@@ -501,7 +501,7 @@ void MeshViewController::updateBoundingBox() {
     boxVisuals_.reset();
     shownBox_.reset();
     if (hasBox()) {
-        shownBox_ = std::make_shared<OrientedBoundingBox>(storedBox()->points);
+        shownBox_ = std::make_shared<OrientedBoundingBox>(boxOf(*currentScan_->scanInfo, modelShown())->points);
         shownBox_->applyTransform(shownFromCaptured());
     }
     if (boxShown_ && shownBox_) {
@@ -530,9 +530,10 @@ Result<void> MeshViewController::storeBox(const OrientedBoundingBox& shown) {
     if (auto ready = currentScan_->prepareRecord(); !ready) return ready;
     auto captured = std::make_shared<OrientedBoundingBox>(shown.points);
     captured->applyTransform(shownFromCaptured().inverse());
-    auto before = std::exchange(storedBox(), captured);
+    const ScanInfo before = *currentScan_->scanInfo;
+    setBoxOf(*currentScan_->scanInfo, modelShown(), captured);
     auto saved = currentScan_->saveScanInfo();
-    if (!saved) storedBox() = before;
+    if (!saved) currentScan_->scanInfo = before;
     return saved;
 }
 

@@ -2,7 +2,7 @@
 
 #include "app/refine/ScanProcess.h"
 #include "app/shell/SceneView.h"
-#include "app/storage/Scan.h"
+#include "app/storage/Crop.h"
 #include "app/viewer/MeasureTool.h"
 #include "app/viewer/MeshActions.h"
 #include "platform/scene/Nodes.h"
@@ -134,8 +134,8 @@ private:
     void overlaysChanged();
     void applyOpacity();
     Eigen::Matrix4f capturedFromSession() const;
-    std::shared_ptr<OrientedBoundingBox>& storedBox() const;   ///< of the model that is shown; the scan has a record
-    bool hasBox() const { return currentScan_->scanInfo && storedBox(); }
+    ScanModel modelShown() const;
+    bool hasBox() const { return currentScan_->scanInfo && boxOf(*currentScan_->scanInfo, modelShown()); }
     void updateBoundingBox();
 
     std::shared_ptr<Scan> currentScan_;

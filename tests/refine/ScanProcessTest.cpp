@@ -1,7 +1,7 @@
 #include "app/recording/SampleScan.h"
 #include "app/refine/ScanProcess.h"
 #include "app/storage/AppSettings.h"
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "app/storage/MeshEdit.h"
 #include "core/base/OutputFile.h"
 #include "core/meshing/MeshFiles.h"
@@ -156,8 +156,46 @@ TEST_F(ScanProcessTest, NoRunReplacesAnEditedModelUnasked) {
         EXPECT_EQ(made.reason(), editsWouldGo);
         EXPECT_TRUE(contents() == edited) << process->title;
     }
+    stale->scanInfo->title = "Not saved yet";
     EXPECT_TRUE(QuickTextureScanProcess().run(*stale, {}, Edits::MayGo));
+    EXPECT_EQ(Scan::init(folder.path())->scanInfo->title, "Not saved yet");
     EXPECT_FALSE(QuickTextureScanProcess().losesEdits(*stale));
+}
+
+TEST(ScanProcessing, ABoxStaysWhileItFitsTheNewSurface) {
+    TemporaryFolder folder, shifted;
+    SampleScan sample = SampleScan::small("room");
+    sample.photographEvery = sample.frames, sample.meshSpacing = 0.1f;
+    ASSERT_TRUE(sample.write(folder.path()) && sample.write(shifted.path()));
+    const Eigen::Vector3f shift(0.3f, 0, 0);
+    ASSERT_TRUE(Scan::init(shifted.path())->applyTransform(Eigen::Affine3f(Eigen::Translation3f(shift)).matrix()));
+    const auto scan = Scan::init(folder.path());
+    RefineScanProcess refine;
+    refine.voxelSizeMM = 40;
+    ASSERT_TRUE(refine.run(*scan));
+    const auto close = shapeOf(*scan, ScanModel::Refined)->leastBox();
+    auto middle = [&] { return boxAroundModel(*Scan::init(folder.path()))->center(); };
+
+    // Adjusted by hand: with room around the model, and about a part of it.
+    for (float room : {0.f, 0.2f, -0.8f}) {
+        auto box = std::make_shared<OrientedBoundingBox>(close->points);
+        box->offsetFace(room);
+        scan->scanInfo->userOBB = box;
+        ASSERT_TRUE(scan->saveScanInfo());
+        ASSERT_TRUE(refine.run(*scan));
+        EXPECT_EQ(boxAroundModel(*scan)->points, box->points) << room;
+    }
+
+    scan->scanInfo->userOBB = close;
+    ASSERT_TRUE(scan->saveScanInfo());
+    fs::create_directory(folder.path() / "optimized_poses");
+    for (const auto& entry : fs::directory_iterator(shifted.path()))
+        if (const std::string name = entry.path().filename(); name.starts_with("frame_") && name.ends_with(".json"))
+            fs::copy_file(entry.path(), folder.path() / "optimized_poses" / name);
+    ASSERT_TRUE(refine.run(*scan));
+    EXPECT_LT((middle() - close->center() - shift).norm(), 0.08f);
+    ASSERT_TRUE(scan->revertToOriginalMesh());   // which lies where it was recorded
+    EXPECT_LT((middle() - close->center()).norm(), 0.08f);
 }
 
 TEST(ScanProcessing, PresetsFollowTheScan) {

@@ -1,4 +1,4 @@
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "app/storage/ScanCloud.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
@@ -36,6 +36,7 @@ TEST_F(EditedModelTest, EditsAddUpAndCarryTheBoxAlong) {
     ASSERT_TRUE(model.save(*scan));
     const auto saved = Scan::init(folder.path());
     EXPECT_TRUE(saved->scanInfo->editTransform->isApprox(second * first));
+    EXPECT_FALSE(carriesCrop(*saved->scanInfo, ScanModel::Textured));
 
     std::array<Vector3f, 8> corners;
     for (size_t i = 0; i < 8; ++i) corners[i] = {i % 4 == 1 || i % 4 == 2 ? 1.f : 0.f, i > 3 ? 2.f : 0.f, i % 4 > 1 ? 1.f : 0.f};

@@ -1,3 +1,4 @@
+#include "app/storage/Crop.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
@@ -23,6 +24,8 @@ void remove(const Arguments& arguments) {
 void revert(const Arguments& arguments) {
     auto scan = openScan(arguments.words[0]);
     const bool texture = arguments.has("texture");
+    const LostEdits lost = lostEdits(*scan, texture ? ModelChange::DeleteTexture : ModelChange::Revert);
+    if (lost.crop && !arguments.has("anyway")) throw CommandError("The model was edited." + lost.sentences() + " --anyway continues");
     if (auto done = texture ? scan->deleteTexturedMesh() : scan->revertToOriginalMesh(); !done) throw CommandError(done.reason());
     if (wantsJson()) return printJson(describe(*scan));
     std::printf(texture ? "%s has no texture now\n" : "%s is back to the captured mesh\n", scan->url.filename().c_str());
@@ -44,4 +47,5 @@ extern const Command duplicateCommand{"duplicate", "SCAN", "copies a scan", {}, 
 extern const Command deleteCommand{"delete", "SCAN", "deletes a scan for good", {}, remove};
 extern const Command renameCommand{"rename", "SCAN TITLE", "gives a scan a title", {}, rename};
 extern const Command revertCommand{"revert", "SCAN", "goes back to the mesh as captured",
-                                   {{"texture", "", "only deletes the textured model"}}, revert};
+                                   {{"texture", "", "only deletes the textured model"},
+                                    {"anyway", "", "continues even if a crop is lost"}}, revert};

@@ -1,4 +1,5 @@
 #include "app/refine/ScanPoints.h"
+#include "app/storage/Crop.h"
 #include "core/meshing/CloudToMesh.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
@@ -30,8 +31,7 @@ static void mesh(const Arguments& arguments) {
     } else {
         if (!output.empty()) throw UsageError("--out is for PLY files; a scan keeps the result itself");
         const auto scan = openScan(word);
-        if (scan->hasTextureFiles() && canMeshPoints(*scan) && !arguments.has("drop-texture"))
-            throw CommandError("The scan has a texture, which would be lost; --drop-texture continues");
+        if (canMeshPoints(*scan)) checkTextureMayGo(*scan, arguments, ModelChange::Revert);
         if (std::filesystem::exists(scan->url / "export_refined.obj") && canMeshPoints(*scan) && !arguments.has("drop-refined"))
             throw CommandError("The scan has a refined mesh, which would be lost; --drop-refined continues");
         made = orThrow(makeMeshOfPoints(*scan, terminalJob("Points to mesh")));

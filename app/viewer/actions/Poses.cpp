@@ -18,7 +18,7 @@ bool tellFailure(const Result<Report>& report) {
 bool hasRecordedPoses(const Viewer& viewer) { return viewer.hasFrames() && !viewer.isFrontCamera(); }
 
 void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
-    confirm({textureGoes(viewer)}, [=, &viewer] {
+    confirm({textureGoes(viewer, ModelChange::DeleteTexture)}, [=, &viewer] {
         const bool textured = viewer.currentScan()->hasTexturedModel();
         runWithHud("Optimizing Poses",
             [scan = std::make_shared<Scan>(*viewer.currentScan()), method](const Job& job) {

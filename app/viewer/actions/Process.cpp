@@ -41,7 +41,7 @@ void runTrueDepthProcess(Viewer& viewer, const MVICPArgs& args) {
 // --- points ---
 
 void convertToMesh(Viewer& viewer) {
-    confirm({textureGoes(viewer)}, [&viewer] {
+    confirm({textureGoes(viewer, ModelChange::Revert)}, [&viewer] {
         runOnScan(viewer, "Converting…", "Please Wait", Viewer::UntexturedModel,
             [](Scan& scan, const Job& job) { return makeMeshOfPoints(scan, job); });
     });

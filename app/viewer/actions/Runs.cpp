@@ -56,6 +56,8 @@ void confirm(QList<Question> questions, std::function<void()> run) {
     Shell::get().alert(now.title, now.message, now.instead ? QList<Action>{*now.instead, yes, no} : QList<Action>{no, yes});
 }
 
-Question textureGoes(const Viewer& viewer) {
-    return {viewer.currentScan()->hasTextureFiles(), "Existing texture", "Existing texture will be removed.\nContinue?", "OK"};
+Question textureGoes(const Viewer& viewer, ModelChange change) {
+    const Scan& scan = *viewer.currentScan();
+    const QString lost = text(lostEdits(scan, change).sentences("\n"));
+    return {scan.hasTextureFiles(), "Existing texture", "Existing texture will be removed." + lost + "\nContinue?", "OK"};
 }

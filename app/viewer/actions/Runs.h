@@ -33,8 +33,8 @@ struct Question {
 };
 /// Asks one after the other and runs once all are answered with yes.
 void confirm(QList<Question> questions, std::function<void()> run);
-/// A texture is lost only with the user's consent, and only once the run has succeeded.
-Question textureGoes(const Viewer& viewer);
+/// A texture is lost only with the user's consent, and only once the run has succeeded. Names the edits that go with it.
+Question textureGoes(const Viewer& viewer, ModelChange change);
 
 /// Opens the processing sheet; `wasAutoShown` when nobody asked for it.
 void processTapped(Viewer& viewer, bool wasAutoShown);

@@ -10,7 +10,7 @@ using MeshWork = std::function<SaveAnchorReturnInfo(const std::string& input, co
 
 static void runMeshEdit(Viewer& viewer, const QString& title, MeshWork work) {
     if (!viewer.currentScan()->untexturedMeshURL()) return Shell::get().alert("Alert", "Only use with untextured or refined mesh");
-    confirm({textureGoes(viewer)}, [=, &viewer] {
+    confirm({textureGoes(viewer, ModelChange::ChangeMesh)}, [=, &viewer] {
         runOnScan(viewer, title, "Please Wait", Viewer::UntexturedRefinedModel,
             [work](Scan& scan, const Job& job) { return editMesh(scan, work, true, job); });
     });
