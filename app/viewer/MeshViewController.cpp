@@ -226,7 +226,8 @@ void MeshViewController::followModel(const Matrix4f& seenFromShown) {
 }
 
 void MeshViewController::forgetPlaces() {
-    if (!stageCleared_ || modelNode_) placed_ = false;   // a run that showed itself was watched from where a first model appears
+    // A run that showed itself was watched from where its model appears, unless the scan was put elsewhere.
+    if (!stageCleared_ || modelNode_ || !capturedFromSession().isIdentity()) placed_ = false;
     newPlaces_ = true;
     if (!measures_.empty()) Shell::get().showBanner("The new model has other coordinates, so the measurements were removed");
     measures_.clear();

@@ -57,7 +57,8 @@ std::vector<FrameData> aboutTheMiddle(std::vector<FrameData> frames, float maxDe
     return frames;
 }
 
-std::vector<FrameData> laidOnEarlier(std::vector<FrameData> frames, const std::filesystem::path& earlier) {
+std::vector<FrameData> laidOnEarlier(std::vector<FrameData> frames, const std::filesystem::path& earlier,
+                                     const Eigen::Matrix4f& otherwise) {
     const auto poses = writtenPoses(earlier);
     const bool shared = std::ranges::any_of(frames, [&](const FrameData& frame) { return poses.contains(recordName(frame)); });
     std::vector<Eigen::Matrix4f> now, before;
@@ -68,7 +69,8 @@ std::vector<FrameData> laidOnEarlier(std::vector<FrameData> frames, const std::f
         // One run may have kept the even frames and the other the odd ones: then each lies between its neighbours.
         else if (!shared && next != poses.begin() && next != poses.end()) layOn(std::prev(next)), layOn(next);
     }
-    const Eigen::Matrix4f move = Find3DAffineTransform(pointsInView(now), pointsInView(before), false).cast<float>();
+    Eigen::Matrix4f move = otherwise;
+    if (!now.empty()) move = Find3DAffineTransform(pointsInView(now), pointsInView(before), false).cast<float>();
     if (move.isIdentity(1e-5f)) return frames;   // what rounding leaves: the same run gives the same files
     for (FrameData& frame : frames) frame.camera.setImagePose(move * frame.camera.imagePose);
     return frames;

@@ -33,7 +33,8 @@ Result<Eigen::Matrix4f> stepBetween(const FrameData& before, const FrameData& fr
     const Eigen::Vector3d middle = open3d::geometry::PointCloud::CreateFromRGBDImage(**source, *lens)->GetCenter();
     const auto follow = [&](const Eigen::Matrix4d& start, float depthDiff) {
         const OdometryOption option({20, 10, 5}, double(depthDiff), 0, 4);
-        const auto [found, step, information] = ComputeRGBDOdometry(**source, **target, *lens, start, RGBDOdometryJacobianFromHybridTerm(), option);
+        const RGBDOdometryJacobianFromHybridTerm term;
+        const auto [found, step, information] = ComputeRGBDOdometry(**source, **target, *lens, start, term, option);
         return found && step.allFinite() ? std::optional(step) : std::nullopt;   // without pixels in common it "finds" no numbers
     };
     // A strict limit holds only once the frames lie that close: the usual one brings them there.

@@ -124,7 +124,7 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     const fs::path earlier = run.scan / "optimized_poses";
     if (earlierFitsBetter(earlier, placed, run.args.max_depth, job.part(0.75f, 0.75f)))
         throw Stop("The earlier model stays, since its frames fit each other better. The preset \"Defaults\" fits most scans");
-    orStop(write_frames_json(laidOnEarlier(placed, earlier), records));
+    orStop(write_frames_json(laidOnEarlier(placed, earlier, run.firstPlace), records));
     logLine(" [mvicp] - Wrote optimized poses out");
     job.report(0.75f);
 
@@ -142,7 +142,8 @@ SaveAnchorReturnInfo runPipeline(const MVICPRun& run, const Job& job, FindPoses&
     auto mesh = times.time("meshing", [&] { return processFramesOpen3d(records, pictures, run.output, meshing, job.part(0.75f, 0.85f)); });
     if (mesh.success == 1 && mesh.numFaces > mostFaces) {   // a deep view in fine voxels
         const std::string file = run.output / "export_refined.obj";
-        mesh = times.time("meshing", [&] { return SimplifyMeshFile(file, file, float(mostFaces) / float(mesh.numFaces), job.part(0.85f, 0.85f)); });
+        const float fraction = float(mostFaces) / float(mesh.numFaces);
+        mesh = times.time("meshing", [&] { return SimplifyMeshFile(file, file, fraction, job.part(0.85f, 0.85f)); });
     }
     if (mesh.success != 1) throw Stop(job.reason().empty() ? "The depth makes no mesh" : job.reason());
     const auto model = times.time("texturing", [&] {

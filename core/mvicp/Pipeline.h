@@ -9,11 +9,12 @@
 
 /// One run from the front camera's files in `scan` to a textured model. It writes into `output` alone: the frames' records
 /// with their poses ("optimized_poses"), "export_refined.obj", the textured model, and where the options or the scan ask
-/// for them "tracks.mp4" and the photographs of the video. The model lies where the scan's earlier one did, a first one round the origin.
+/// for them "tracks.mp4" and the photographs of the video. The model lies where the scan's earlier one did.
 struct MVICPRun {
     std::filesystem::path scan, output;
     MVICPArgs args;
     mvicp::Observer* observer = nullptr;   ///< hears of the run when the options say so
+    Eigen::Matrix4f firstPlace = Eigen::Matrix4f::Identity();   ///< carries a first model, which is found round the origin
 };
 
 // The counts are those of the textured model. Without one `success` is 0 and the job tells why.

@@ -217,6 +217,8 @@ TEST_F(TrueDepthScanProcessTest, OptionsHoldAtTheFarEndsOfTheirSteppers) {
 TEST_F(TrueDepthScanProcessTest, ProcessingAgainKeepsTheScanWhereItWasPut) {
     captureFoot();
     process.args.voxel_size_mm = 12, process.args.mv_voxel_size = 0.005f;
+    const Eigen::Isometry3f first(Eigen::Translation3f(0, 0, 3));   // before it has a model
+    ASSERT_TRUE(scan->applyTransform(first.matrix()));
     ASSERT_TRUE(process.run(*scan));
     const Eigen::Isometry3f put = Eigen::Translation3f(2, 0.3f, -1) * Eigen::AngleAxisf(1, Eigen::Vector3f(0.2f, 1, 0).normalized());
     ASSERT_TRUE(scan->applyTransform(put.matrix()));
@@ -230,7 +232,7 @@ TEST_F(TrueDepthScanProcessTest, ProcessingAgainKeepsTheScanWhereItWasPut) {
     for (size_t i = 0; i < now.size(); ++i) EXPECT_LT((now[i].camera.position - earlier[i].camera.position).norm(), 0.002f) << i;
     SimpleObjMesh mesh;
     ASSERT_TRUE(simple_obj_load((folder.path() / "textured_output.obj").c_str(), mesh));
-    EXPECT_LT((Eigen::Vector3f(mesh.positions.data()) - put.translation()).norm(), 0.6f);
+    EXPECT_LT((Eigen::Vector3f(mesh.positions.data()) - put * first.translation()).norm(), 0.6f);
 
     // The records are those of the even frames. A run that kept the odd ones finds its place between them.
     auto all = mvicp::load_frames(folder.path(), folder.path(), {});
@@ -240,7 +242,7 @@ TEST_F(TrueDepthScanProcessTest, ProcessingAgainKeepsTheScanWhereItWasPut) {
     std::vector<FrameData> odd;
     for (size_t i = 1; i < all->size(); i += 2) odd.emplace_back((*all)[i]).camera.setImagePose(flipCameraAxes(sample.truePose(double(i))));
     const Eigen::Matrix4f wanted = now[0].camera.imagePose * flipCameraAxes(sample.truePose(0)).inverse() * odd[0].camera.imagePose;
-    EXPECT_LT((mvicp::laidOnEarlier(odd, records)[0].camera.imagePose - wanted).norm(), 0.02f);
+    EXPECT_LT((mvicp::laidOnEarlier(odd, records, Eigen::Matrix4f::Identity())[0].camera.imagePose - wanted).norm(), 0.02f);
 }
 
 TEST_F(TrueDepthScanProcessTest, TheFastPresetFollowsAQuickCamera) {
