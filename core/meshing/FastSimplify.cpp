@@ -106,7 +106,7 @@ public:
         const SimpleObjMesh& mesh = content.mesh;
         const size_t count = faces.size();
         triangles_.reserve(count);
-        vertices_.reserve(count / 2 + 1024);
+        vertices_.reserve(shared.empty() ? mesh.numVertices() : count / 2 + 1024);
         std::vector<std::pair<uint32_t, uint32_t>> table(std::bit_ceil(std::min(3 * count, 2 * mesh.numVertices()) + 2), {none, 0});
         auto numberOf = [&](uint32_t vertex) {
             size_t slot = (vertex * 0x9E3779B1u) >> (std::countl_zero(uint32_t(table.size())) + 1);
