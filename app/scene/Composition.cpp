@@ -9,7 +9,6 @@
 
 #include <Eigen/LU>
 #include <algorithm>
-#include <cstdio>
 #include <mutex>
 
 namespace fs = std::filesystem;
@@ -19,7 +18,9 @@ using CloudPtr = std::shared_ptr<const SimpleCloud>;
 struct Composition::PlacedCloud {
     SceneItem item;    ///< as the task found it
     CloudPtr cloud;    ///< null until it is read
-    Result<void> read(const char* number, const Job& job);
+    Result<void> read(const Job& job);
+    std::string name() const;     ///< within a sentence
+    std::string advice() const;   ///< a line for the user if it lacks colours
 };
 
 namespace {
@@ -64,16 +65,29 @@ Result<void> finishAlignment(const fs::path& project, const fs::path& waiting, S
 bool differ(const Matrix4f& a, const Matrix4f& b) { return (a - b).cwiseAbs().maxCoeff() > 1e-5f; }
 }
 
-Result<void> Composition::PlacedCloud::read(const char* number, const Job& job) {
+Result<void> Composition::PlacedCloud::read(const Job& job) {
     if (cloud) return {};
     const auto scan = item.scanRef->scan();
     const auto file = scan ? cloudForAligning(*scan, job) : Result<fs::path>(Failure{"the scan is gone"});
     auto points = std::make_shared<SimpleCloud>();
     const auto read = file ? points->loadCloud(*file) : Result<void>(file.failure());
-    if (!read) return Failure{"Conversion to point cloud failed - " + std::string(number) + "\n" + read.reason()};
+    if (!read) return Failure{"The points of " + name() + " can't be read\n" + read.reason()};
     if (scan->scanInfo) item.readFiles(*scan->scanInfo);
     cloud = std::move(points);
     return {};
+}
+
+std::string Composition::PlacedCloud::name() const {
+    if (item.scanRef->scanType == ScanReference::ScanType::referenceScan) return "the reference";
+    const auto scan = item.scanRef->scan();
+    const std::string title = scan && scan->scanInfo ? scan->scanInfo->title.value_or("") : "";
+    return "\"" + (title.empty() ? item.scanRef->scanDirName : title) + "\"";
+}
+
+std::string Composition::PlacedCloud::advice() const {
+    if (isPainted(*cloud)) return {};
+    const auto scan = item.scanRef->scan();
+    return "\nColors would help, and " + name() + " has none" + (scan && scan->numFrameImages() ? ": \"Process\" adds them." : ".");
 }
 
 Result<void> perform(const SceneTask& task, const Job& job) {
@@ -250,8 +264,8 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
     const auto outcome = std::make_shared<Outcome>();
     const auto placed = [&](const SceneItemPtr& one) { const auto found = clouds_.find(one.get()); return PlacedCloud{*one, found == clouds_.end() ? nullptr : found->second}; };
     SceneTask task{"Aligning Scans", [=, first = placed(item), second = placed(target)](const Job& job) mutable -> Result<void> {
-        auto read = first.read("1", job.part(0, 0.2f));
-        if (read) read = second.read("2", job.part(0.2f, 0.4f));
+        auto read = first.read(job.part(0, 0.2f));
+        if (read) read = second.read(job.part(0.2f, 0.4f));
         if (job.cancelled()) return Failure::cancelled();
         if (!read) return read;
         outcome->swapped = smallerMoves && first.cloud->numPoints() >= second.cloud->numPoints();
@@ -260,9 +274,7 @@ Result<SceneTask> Composition::align(const SceneItemPtr& item, const SceneItemPt
         const ICPResult found = alignSourceCloud(*source.cloud, *onto.cloud, sceneFromTarget.inverse() * source.item.sceneFromFile(), job.part(0.4f, 1));
         if (job.cancelled()) return Failure::cancelled();
         logFormat("ICP done with fitness: %5.2f ", double(found.fitness));
-        char fitness[60];
-        std::snprintf(fitness, sizeof fitness, "\nFitness: %5.2f ", double(found.fitness));
-        if (!found.success) return Failure{"ICP Failed\n" + found.reason + fitness};
+        if (!found.success) return Failure{nothingToAlign.reason + "\n" + found.reason + first.advice() + second.advice()};
         source.item.setSceneFromFile(sceneFromTarget * found.transform);
         outcome->placement = source.item.placement;
         return {};

@@ -14,7 +14,7 @@
 
 /// A piece of work of a composition that takes its time. It keeps what it needs: the composition may change meanwhile, or go.
 struct SceneTask {
-    std::string title;                              ///< "Running ICP"
+    std::string title;                              ///< "Aligning Scans"
     std::function<Result<void>(const Job&)> run;    ///< on any thread; a failure is a message for the user
     std::function<void()> finish;                   ///< on the main thread, after a success, as long as the composition lives
     bool canBeCancelled = true;                     ///< else it is finished in any case, also when the user leaves

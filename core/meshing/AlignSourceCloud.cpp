@@ -13,13 +13,6 @@ using Eigen::AlignedBox3d, Eigen::Isometry3d, Eigen::Vector3d;
 namespace {
 constexpr double fine = 0.03, rough = 0.08;   // metres between points
 
-/// A cloud made from a mesh without texture is black all over.
-bool isPainted(const SimpleCloud& cloud) {
-    for (size_t i = 0; cloud.hasColors() && i < cloud.numPoints(); ++i)
-        if (cloud.color(i) != cloud.color(0)) return true;
-    return false;
-}
-
 PointCloud placed(const SimpleCloud& cloud, const Eigen::Matrix4d& transform, bool colored) {
     PointCloud all;
     all.points_.resize(cloud.numPoints());
@@ -39,29 +32,18 @@ SurfacePoints thinned(const PointCloud& cloud, double voxel) {
     return {std::move(thin->points_), std::move(thin->normals_), std::move(thin->colors_)};
 }
 
-AlignedBox3d boundsOf(const SurfacePoints& cloud) {
-    AlignedBox3d box;
-    for (const Vector3d& point : cloud.points) box.extend(point);
-    return box;
-}
-
-SurfacePoints within(const SurfacePoints& cloud, const AlignedBox3d& box) {
-    SurfacePoints kept;
-    for (size_t i = 0; i < cloud.points.size(); ++i) {
-        if (!box.contains(cloud.points[i])) continue;
-        kept.points.push_back(cloud.points[i]), kept.normals.push_back(cloud.normals[i]);
-        if (!cloud.colors.empty()) kept.colors.push_back(cloud.colors[i]);
-    }
-    return kept;
-}
-
 struct Place {
     Isometry3d move;   ///< of the source from where it started
     PlaceFit fit;
+    bool isUpright() const { return move(1, 1) > 0.985; }   // within 10 degrees
     bool holds(bool colored) const {
-        // A pale room 28 cm off had 0.008. Right places of what was captured twice had up to 0.015, but their colors agree nearly everywhere.
-        if (fit.contradicting > (colored && fit.alike >= 0.9 ? 0.03 : 0.005) || fit.pairs < 300) return false;
-        return colored ? fit.paired >= 0.03 && fit.agreeing >= 0.8 && fit.alike >= 0.6 : fit.paired >= 2.0 / 3;
+        // A plain wall lies on any other, also from behind, and a strip of floor and walls anywhere along them: up to 0.015 firm.
+        if (fit.pairs < 300 || fit.paired < 0.03 || fit.firm < 0.02 || !isUpright()) return false;
+        const bool exact = fit.contradicting <= 0.005;   // a pale room 28 cm off had 0.008
+        if (!colored) return exact && fit.paired >= 2.0 / 3;
+        if (exact && fit.agreeing >= 0.8 && fit.alike >= 0.6) return true;
+        // A real camera's poses drift and its white wanders; then the patterns must meet. A like corner of one room was 0.75 alike.
+        return fit.contradicting <= 0.03 && fit.alike >= 0.78 && fit.detail >= 0.4;
     }
     double worth(bool colored) const {
         return std::sqrt(double(fit.pairs)) * (colored ? std::atanh(std::clamp(fit.alike, 0.0, 0.99)) : fit.paired) * std::max(0.0, 1 - 3 * fit.contradicting);
@@ -71,14 +53,16 @@ struct Place {
 /// The source in both finenesses.
 struct Source {
     SurfacePoints fine, rough;
-    AlignedBox3d box = boundsOf(rough);
+    AlignedBox3d box;   ///< of its largest part
     bool colored = !fine.colors.empty();
 
     Place finish(const PlaceTarget& target, const Isometry3d& begin) const {
         Place place{target.settle(fine, target.settle(rough, begin, {0.06, 0.03}), {0.03}), {}};
         place.fit = target.fit(fine, place.move, ::fine);
-        logFormat(" [icp] %zu pairs (%.3f), agreeing %.2f, alike %.2f, contradicting %.3f, moved by %.2f %.2f %.2f", place.fit.pairs, place.fit.paired, place.fit.agreeing,
-                  place.fit.alike, place.fit.contradicting, place.move.translation().x(), place.move.translation().y(), place.move.translation().z());
+        const PlaceFit& fit = place.fit;
+        const Vector3d by = place.move.translation();
+        logFormat(" [icp] %zu pairs (%.3f), agreeing %.2f, alike %.2f, detail %.2f, firm %.3f, contradicting %.3f, moved by %.2f %.2f %.2f",
+                  fit.pairs, fit.paired, fit.agreeing, fit.alike, fit.detail, fit.firm, fit.contradicting, by.x(), by.y(), by.z());
         return place;
     }
     /// Adds a place unless it is among them.
@@ -105,7 +89,7 @@ std::vector<Place> placesNearby(const Source& source, const PlaceTarget& target)
 
 /// The places that hold, wherever they are. `best` becomes the likeliest if none does.
 std::vector<Place> placesAnywhere(const Source& source, const PlaceTarget& target, const SurfacePoints& roughTarget, Place& best, const Job& job) {
-    const auto begins = likelyPlaces(source.rough, roughTarget, 14, job);
+    const auto begins = likelyPlaces(source.rough, roughTarget, 28, job);
     if (!job.report(0.5f)) return {};
     std::vector<Place> settled(begins.size());
     parallelFor(settled.size(), [&](size_t i) {
@@ -115,7 +99,8 @@ std::vector<Place> placesAnywhere(const Source& source, const PlaceTarget& targe
     });
     std::stable_sort(settled.begin(), settled.end(), [&](const Place& a, const Place& b) { return a.worth(source.colored) > b.worth(source.colored); });
     std::vector<Place> distinct, found;
-    for (const Place& place : settled) if (place.fit.pairs && distinct.size() < 6) source.keep(distinct, place);
+    for (const Place& place : settled)
+        if (place.fit.pairs && place.isUpright() && distinct.size() < 6) source.keep(distinct, place);
     for (size_t i = 0; i < distinct.size() && job.report(0.7f + 0.3f * float(i) / float(distinct.size())); ++i) {
         const Place place = source.finish(target, distinct[i].move);
         if (place.worth(source.colored) > best.worth(source.colored)) best = place;
@@ -125,15 +110,25 @@ std::vector<Place> placesAnywhere(const Source& source, const PlaceTarget& targe
 }
 }
 
+bool isPainted(const SimpleCloud& cloud) {
+    for (size_t i = 0; cloud.hasColors() && i < cloud.numPoints(); ++i)
+        if (cloud.color(i) != cloud.color(0)) return true;
+    return false;
+}
+
 ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target, const Eigen::Matrix4f& start, const Job& job) try {
-    ICPResult result{start, false, 0, "No place found where both fit. They must share some surface."};
+    ICPResult result{start, false, 0, "No place was found where both scans surely fit. "
+                                      "It helps if they share more than a wall and the floor: a corner, or furniture."};
     const bool colored = isPainted(source) && isPainted(target);
     // Upright is what the source has upright, as it is placed.
     Eigen::Matrix4d upright = Eigen::Matrix4d::Identity();
     upright.topLeftCorner<3, 3>() = Eigen::Quaterniond::FromTwoVectors(Vector3d(start.cast<double>().col(1).head<3>()), Vector3d::UnitY()).toRotationMatrix();
     const PointCloud from = placed(source, upright * start.cast<double>(), colored);
     if (from.IsEmpty() || !job.report(0.05f)) return result;
-    const Source moving{thinned(from, fine), thinned(from, rough)};
+    SurfacePoints few = thinned(from, rough);
+    const auto parts = few.parts();
+    if (parts.empty()) return result;
+    const Source moving{thinned(from, fine), std::move(few), parts[0]};
     const PointCloud to = placed(target, upright, colored);
     if (to.IsEmpty() || !job.report(0.15f)) return result;
     const SurfacePoints all = thinned(to, fine);
@@ -142,23 +137,26 @@ ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target,
     const AlignedBox3d around(moving.box.min() - Vector3d::Constant(1), moving.box.max() + Vector3d::Constant(1));
     std::vector<Place> found;
     Place best{Isometry3d::Identity(), {}};
-    // Without colours one place proves nothing: there must be no other.
-    if (SurfacePoints near = within(all, around); colored && !near.points.empty()) found = placesNearby(moving, PlaceTarget(std::move(near), fine));
+    if (SurfacePoints near = all.within(around); !near.points.empty()) found = placesNearby(moving, PlaceTarget(std::move(near), fine));
     if (!job.report(0.4f)) return result;
-    if (found.size() != 1)
-        for (const Place& place : placesAnywhere(moving, PlaceTarget(all, fine), thinned(to, rough), best, job.part(0.4f, 1))) moving.keep(found, place);
+    // Of places that look the same, the one where it was put is meant. But it may lie in a like storey by chance: then another looks
+    // better. Without colours one place proves nothing: there must be no other.
+    const double rivalsFrom = colored && found.size() == 1 ? found[0].fit.alike + 0.02 : -1;
+    if (rivalsFrom < 1)
+        for (const Place& place : placesAnywhere(moving, PlaceTarget(all, fine), thinned(to, rough), best, job.part(0.4f, 1)))
+            if (place.fit.alike >= rivalsFrom) moving.keep(found, place);
     if (job.cancelled()) return result;
 
     const Place& place = found.empty() ? best : found[0];
     result.fitness = float(colored ? place.fit.agreeing : place.fit.paired);
     result.success = found.size() == 1;
     if (found.size() > 1) result.reason = "The scans fit in several places.";
-    if (!colored) result.reason += " A texture helps: \"Colorize\" both.";
+    if (found.size() > 1 && colored) result.reason += " Move one close to its true place, then align again.";
     if (!result.success) return result;
     result.transform = (upright.inverse() * place.move.matrix() * upright * start.cast<double>()).cast<float>();
     result.reason.clear();
     return result;
 } catch (const std::exception& error) {
     logLine(std::string("[icp] ") + error.what());
-    return {start, false, 0, "The scans can't be compared"};
+    return {start, false, 0, "The scans can't be compared."};
 }

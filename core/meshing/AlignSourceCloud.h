@@ -13,7 +13,11 @@ struct ICPResult {
     std::string reason;     ///< without success: a sentence for the user
 };
 
-/// Lays `source` on `target`. Both must be upright with the source at `start`; else that may be anywhere, but near the right
-/// place it takes a fraction of the time. With colours in both clouds a strip of shared surface is enough, without them two
-/// thirds must be shared. A cancelled job ends it soon, without success.
+/// Whether it has colours that tell something: a cloud made from a mesh without texture is black all over.
+bool isPainted(const SimpleCloud& cloud);
+
+/// Lays `source` on `target`. Both must be upright with the source at `start`; else that may be anywhere. If both are painted,
+/// a strip of shared surface is enough, and of places that look the same the one within a metre of `start` is taken. If not, two
+/// thirds must be shared, in one place only. What is shared must face in all three directions: one or two planes are refused.
+/// A cancelled job ends it soon, without success.
 ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target, const Eigen::Matrix4f& start, const Job& job = {});

@@ -3,10 +3,13 @@
 #include "core/base/Parallel.h"
 
 #include <Eigen/Cholesky>
+#include <Eigen/Eigenvalues>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 
-using Eigen::Isometry3d, Eigen::Matrix3d, Eigen::Vector3d;
+using Eigen::AlignedBox3d, Eigen::Isometry3d, Eigen::Matrix3d, Eigen::Vector3d;
 using Vector6d = Eigen::Matrix<double, 6, 1>;
 using Matrix6d = Eigen::Matrix<double, 6, 6>;
 
@@ -15,6 +18,22 @@ constexpr size_t grain = 2048;
 
 /// Falls to nothing at 1.
 double trust(double distance) { return distance < 1 ? (1 - distance * distance) * (1 - distance * distance) : 0; }
+
+using Cube = std::array<double, 3>;
+Cube cubeOf(const Vector3d& point, double edge) {
+    return {std::floor(point.x() / edge), std::floor(point.y() / edge), std::floor(point.z() / edge)};
+}
+
+/// Sums over pairs of colours.
+struct ColorPairs {
+    Vector3d ours{0, 0, 0}, theirs{0, 0, 0}, products{0, 0, 0};
+    double count = 0;
+    void add(const Vector3d& our, const Vector3d& their) { ours += our, theirs += their, products += productsOf(our, their), ++count; }
+    /// The products' sums with the means removed.
+    Vector3d spread() const { return products - productsOf(ours, theirs) / count; }
+    static Vector3d productsOf(const Vector3d& our, const Vector3d& their) { return {our.dot(their), our.dot(our), their.dot(their)}; }
+};
+double correlation(const Vector3d& spread) { return spread[0] / std::sqrt(std::max(spread[1] * spread[2], 1e-12)); }
 
 /// The normal equations of one step, and what tells the light.
 struct Sums {
@@ -28,6 +47,45 @@ struct Sums {
         sides -= weight * miss * row;
     }
 };
+}
+
+std::vector<AlignedBox3d> SurfacePoints::parts() const {
+    struct Part {
+        AlignedBox3d box;
+        size_t points = 0;
+        void add(const Part& other) { box.extend(other.box), points += other.points; }
+    };
+    std::map<Cube, Part> metres, blocks;
+    for (const Vector3d& point : points) metres[cubeOf(point, 1)].add({AlignedBox3d(point), 1});
+    for (const auto& [cube, part] : metres)
+        if (part.points >= 10) blocks[cubeOf(part.box.center(), 4)].add(part);
+    // Blocks that touch are one part.
+    std::vector<Part> joined;
+    while (!blocks.empty()) {
+        Part& part = joined.emplace_back();
+        for (std::vector<Cube> open{blocks.begin()->first}; !open.empty();) {
+            const Cube at = open.back();
+            open.pop_back();
+            const auto block = blocks.extract(at);
+            if (!block) continue;
+            part.add(block.mapped());
+            for (int i = 0; i < 27; ++i) open.push_back({at[0] + i % 3 - 1, at[1] + i / 3 % 3 - 1, at[2] + i / 9 - 1});
+        }
+    }
+    std::stable_sort(joined.begin(), joined.end(), [](const Part& a, const Part& b) { return a.points > b.points; });
+    std::vector<AlignedBox3d> boxes;
+    for (const Part& part : joined) boxes.push_back(part.box);
+    return boxes;
+}
+
+SurfacePoints SurfacePoints::within(const AlignedBox3d& box) const {
+    SurfacePoints kept;
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (!box.contains(points[i])) continue;
+        kept.points.push_back(points[i]), kept.normals.push_back(normals[i]);
+        if (!colors.empty()) kept.colors.push_back(colors[i]);
+    }
+    return kept;
 }
 
 PlaceTarget::PlaceTarget(SurfacePoints surface, double spacing) : surface_(std::move(surface)), spacing_(spacing), tree_(surface_.points) {
@@ -120,21 +178,29 @@ PlaceFit PlaceTarget::fit(const SurfacePoints& source, const Isometry3d& place, 
     const double pairs = double(fit.pairs), against = double(std::count(kinds.begin(), kinds.end(), Contradicting));
     fit.paired = pairs / double(kinds.size());
     fit.contradicting = against / (against + pairs);
+    Matrix3d facing = Matrix3d::Zero();
+    for (size_t i = 0; i < kinds.size(); ++i) {
+        const Vector3d& normal = surface_.normals[partner[i]];
+        if (kinds[i] == Paired && std::abs((place.linear() * source.normals[i]).dot(normal)) > 0.8) facing += normal * normal.transpose();
+    }
+    fit.firm = Eigen::SelfAdjointEigenSolver<Matrix3d>(facing / pairs, Eigen::EigenvaluesOnly).eigenvalues()[0];
     if (source.colors.empty() || surface_.colors.empty()) return fit;
 
-    Vector3d ours(0, 0, 0), theirs(0, 0, 0);
-    for (size_t i = 0; i < kinds.size(); ++i) if (kinds[i] == Paired) ours += source.colors[i], theirs += surface_.colors[partner[i]];
-    const double exposure = ours.sum() > 0 ? theirs.sum() / ours.sum() : 1;
-    ours /= pairs, theirs /= pairs;
-    double together = 0, ourContrast = 0, theirContrast = 0;
-    size_t agreeing = 0;
+    ColorPairs all;
+    std::map<Cube, ColorPairs> patches;
     for (size_t i = 0; i < kinds.size(); ++i) {
         if (kinds[i] != Paired) continue;
-        const Vector3d &our = source.colors[i], &their = surface_.colors[partner[i]];
-        together += (our - ours).dot(their - theirs), ourContrast += (our - ours).squaredNorm(), theirContrast += (their - theirs).squaredNorm();
-        agreeing += (exposure * our - their).cwiseAbs().maxCoeff() < 0.1;
+        all.add(source.colors[i], surface_.colors[partner[i]]);
+        patches[cubeOf(source.points[i], 0.25)].add(source.colors[i], surface_.colors[partner[i]]);
     }
+    const double exposure = all.ours.sum() > 0 ? all.theirs.sum() / all.ours.sum() : 1;
+    size_t agreeing = 0;
+    for (size_t i = 0; i < kinds.size(); ++i)
+        agreeing += kinds[i] == Paired && (exposure * source.colors[i] - surface_.colors[partner[i]]).cwiseAbs().maxCoeff() < 0.1;
+    Vector3d withinPatches(0, 0, 0);
+    for (const auto& [cube, patch] : patches) withinPatches += patch.spread();
     fit.agreeing = double(agreeing) / pairs;
-    fit.alike = together / std::sqrt(std::max(ourContrast * theirContrast, 1e-12));
+    fit.alike = correlation(all.spread());
+    fit.detail = correlation(withinPatches);
     return fit;
 }

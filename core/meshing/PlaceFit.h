@@ -8,6 +8,11 @@
 /// Points, one for every few centimetres, with normals of either sign. Colours exist for all or for none.
 struct SurfacePoints {
     std::vector<Eigen::Vector3d> points, normals, colors;
+
+    /// Boxes around the parts that lie many metres apart, the one with most points first. Stray points, nearly alone in their
+    /// cubic metre, belong to none.
+    std::vector<Eigen::AlignedBox3d> parts() const;
+    SurfacePoints within(const Eigen::AlignedBox3d& box) const;
 };
 
 /// How a cloud lies on another. No single figure tells right from wrong: in a pale room all colours agree everywhere, in a
@@ -17,6 +22,8 @@ struct PlaceFit {
     double paired = 0;          ///< share of the source's points that lie on the target
     double agreeing = 0;        ///< share of these whose colour is the same within a tenth, in the same light
     double alike = 0;           ///< correlation of their colours, means removed
+    double detail = 0;          ///< the same with the means of each 25 cm removed: patterns, whatever the light and the paint
+    double firm = 0;            ///< share of the pairs that face the direction which the fewest face: a third at most, 0 if it can slide
     double contradicting = 0;   ///< share of points shortly before or behind a parallel surface of the target
 };
 

@@ -13,8 +13,8 @@ using Eigen::Isometry3d, Eigen::Vector3d;
 namespace {
 constexpr double level = 0.9;        // a normal's upright part, from which a surface counts as level
 constexpr double cell = 0.1;         // metres, of a plan
-constexpr double storey = 0.45;      // metres of height that share a plan
-constexpr int storeys = 6, turns = 72;
+constexpr double storey = 2.7;       // metres, the usual height
+constexpr int bands = 6, turns = 72;
 
 // ---- heights
 
@@ -26,7 +26,7 @@ std::vector<double> profile(const SurfacePoints& cloud, double low, double step,
     return count;
 }
 
-/// By how much the source may have to rise so that floors, tables and ceilings meet: the two likeliest heights.
+/// By how much the source may have to rise so that floors, tables and ceilings meet: the likeliest heights, two for each storey.
 std::vector<double> likelyRises(const SurfacePoints& source, const Eigen::AlignedBox3d& sourceBox, const SurfacePoints& target, const Eigen::AlignedBox3d& targetBox) {
     constexpr double step = 0.05;
     const int ours = int(sourceBox.sizes().y() / step) + 1, theirs = int(targetBox.sizes().y() / step) + 1;
@@ -40,11 +40,12 @@ std::vector<double> likelyRises(const SurfacePoints& source, const Eigen::Aligne
         offsets.emplace_back(shared, offset);
     }
     std::sort(offsets.rbegin(), offsets.rend());
+    const size_t most = 2 * size_t(std::ceil(std::max(ours, theirs) * step / storey));   // a floor meets floors and ceilings alike
     std::vector<double> rises;
     for (const auto& [shared, offset] : offsets) {
         const double rise = targetBox.min().y() + step * offset - sourceBox.min().y();
         if (std::none_of(rises.begin(), rises.end(), [&](double other) { return std::abs(other - rise) < 0.12; })) rises.push_back(rise);
-        if (rises.size() == 2) break;
+        if (rises.size() == most) break;
     }
     return rises;
 }
@@ -61,11 +62,12 @@ struct Plan {
 struct Grid {
     Vector3d corner;
     int width, height;
+    double band;   ///< metres of height that share a plan
     cv::Mat empty() const { return cv::Mat::zeros(height, width, CV_32F); }
 };
 
-std::array<Plan, storeys> plansOf(const SurfacePoints& cloud, const Isometry3d& place, const Vector3d& mean, double gain, const Grid& grid) {
-    std::array<Plan, storeys> plans;
+std::array<Plan, bands> plansOf(const SurfacePoints& cloud, const Isometry3d& place, const Vector3d& mean, double gain, const Grid& grid) {
+    std::array<Plan, bands> plans;
     const bool colored = !cloud.colors.empty();
     for (Plan& plan : plans) {
         plan.taken = grid.empty();
@@ -74,9 +76,9 @@ std::array<Plan, storeys> plansOf(const SurfacePoints& cloud, const Isometry3d& 
     for (size_t i = 0; i < cloud.points.size(); ++i) {
         if (std::abs(cloud.normals[i].y()) > level) continue;
         const Vector3d at = place * cloud.points[i] - grid.corner;
-        const int storeyAt = int(at.y() / storey), x = int(std::floor(at.x() / cell)), z = int(std::floor(at.z() / cell));
-        if (at.y() < 0.08 || storeyAt >= storeys || x < 0 || z < 0 || x >= grid.width || z >= grid.height) continue;
-        Plan& plan = plans[size_t(storeyAt)];
+        const int band = int(at.y() / grid.band), x = int(std::floor(at.x() / cell)), z = int(std::floor(at.z() / cell));
+        if (at.y() < 0.08 || band >= bands || x < 0 || z < 0 || x >= grid.width || z >= grid.height) continue;
+        Plan& plan = plans[size_t(band)];
         plan.taken.at<float>(z, x) += 1;
         for (int k = 0; colored && k < 3; ++k) plan.color[size_t(k)].at<float>(z, x) += float(gain * cloud.colors[i][k] - mean[k]);
     }
@@ -121,10 +123,10 @@ struct Spectra {
 };
 
 /// For each shift of the source: how many cells meet, weighed by how well their colours go together.
-cv::Mat scores(const std::vector<Spectra>& target, const std::array<Plan, storeys>& source) {
+cv::Mat scores(const std::vector<Spectra>& target, const std::array<Plan, bands>& source) {
     const bool colored = !target[0].contrast.empty();
     cv::Mat met, alike, ours, theirs;
-    for (size_t i = 0; i < storeys; ++i) {
+    for (size_t i = 0; i < bands; ++i) {
         const Spectra plan(source[i]);
         correlate(target[i].taken, plan.taken, met);
         if (!colored) continue;
@@ -160,44 +162,59 @@ struct Found {
     int turn;
     Isometry3d place;
 };
-}
 
-std::vector<Isometry3d> likelyPlaces(const SurfacePoints& source, const SurfacePoints& target, size_t most, const Job& job) {
+/// Adds the best shifts of the source for each turn and each likely height.
+void searchPart(const SurfacePoints& source, const SurfacePoints& target, std::vector<Found>& all, const Job& job) {
     const Eigen::AlignedBox3d sourceBox = boxOf(source.points), targetBox = boxOf(target.points);
-    if (sourceBox.isEmpty() || targetBox.isEmpty()) return {};
-    const std::vector<double> rises = likelyRises(source, sourceBox, target, targetBox);
-
     // Room on all sides for the source, however it is turned.
     const double reach = Vector3d(sourceBox.sizes().x(), 0, sourceBox.sizes().z()).norm() + 2 * cell;
     const auto cells = [&](double size) { return cv::getOptimalDFTSize(int((size + 2 * reach) / cell) + 1); };
-    const Grid grid{targetBox.min() - Vector3d(reach, 0, reach), cells(targetBox.sizes().x()), cells(targetBox.sizes().z())};
     const Vector3d mean = meanOf(target.colors), middle = sourceBox.center();
     const double gain = mean.sum() / std::max(meanOf(source.colors).sum(), 1e-9);
-    std::vector<Spectra> plans;
-    for (const Plan& plan : plansOf(target, Isometry3d::Identity(), mean, 1, grid)) plans.emplace_back(plan);
 
-    std::vector<std::vector<Found>> found(turns * rises.size());
-    parallelFor(found.size(), [&](size_t i) {
+    for (const double rise : likelyRises(source, sourceBox, target, targetBox)) {
         if (job.cancelled()) return;
-        const int turn = int(i % turns);
-        const Eigen::AngleAxisd yaw(turn * 2 * std::numbers::pi / turns, Vector3d::UnitY());
-        // In the grid's first corner: from there all shifts are forward.
-        const Vector3d begin = grid.corner + Vector3d(reach / 2, middle.y() - grid.corner.y() + rises[i / turns], reach / 2);
-        const Isometry3d place = Eigen::Translation3d(begin) * yaw * Eigen::Translation3d(-middle);
-        cv::Mat score = scores(plans, plansOf(source, place, mean, gain, grid));
-        for (int peak = 0; peak < 4; ++peak) {
-            constexpr int around = 4;   // cells that belong to the same peak
-            double best = 0;
-            cv::Point at;
-            cv::minMaxLoc(score, nullptr, &best, nullptr, &at);
-            if (best <= 0) break;
-            found[i].push_back({best, turn, Eigen::Translation3d(at.x * cell, 0, at.y * cell) * place});
-            const cv::Rect same = cv::Rect(at.x - around, at.y - around, 2 * around + 1, 2 * around + 1) & cv::Rect(0, 0, grid.width, grid.height);
-            score(same).setTo(0);
-        }
-    });
+        // The bands span the heights that both have at this rise.
+        const double low = std::max(sourceBox.min().y() + rise, targetBox.min().y());
+        const double high = std::min(sourceBox.max().y() + rise, targetBox.max().y());
+        const Grid grid{{targetBox.min().x() - reach, low, targetBox.min().z() - reach},
+                        cells(targetBox.sizes().x()), cells(targetBox.sizes().z()), std::max(high - low, storey) / bands};
+        std::vector<Spectra> plans;
+        for (const Plan& plan : plansOf(target, Isometry3d::Identity(), mean, 1, grid)) plans.emplace_back(plan);
+
+        std::array<std::vector<Found>, turns> found;
+        parallelFor(found.size(), [&](size_t turn) {
+            if (job.cancelled()) return;
+            const Eigen::AngleAxisd yaw(double(turn) * 2 * std::numbers::pi / turns, Vector3d::UnitY());
+            // In the grid's first corner: from there all shifts are forward.
+            const Vector3d begin(grid.corner.x() + reach / 2, middle.y() + rise, grid.corner.z() + reach / 2);
+            const Isometry3d place = Eigen::Translation3d(begin) * yaw * Eigen::Translation3d(-middle);
+            cv::Mat score = scores(plans, plansOf(source, place, mean, gain, grid));
+            for (int peak = 0; peak < 4; ++peak) {
+                constexpr int around = 4;   // cells that belong to the same peak
+                double best = 0;
+                cv::Point at;
+                cv::minMaxLoc(score, nullptr, &best, nullptr, &at);
+                if (best <= 0) break;
+                found[turn].push_back({best, int(turn), Eigen::Translation3d(at.x * cell, 0, at.y * cell) * place});
+                const cv::Rect same = cv::Rect(at.x - around, at.y - around, 2 * around + 1, 2 * around + 1) & cv::Rect(0, 0, grid.width, grid.height);
+                score(same).setTo(0);
+            }
+        });
+        for (const auto& some : found) all.insert(all.end(), some.begin(), some.end());
+    }
+}
+}
+
+std::vector<Isometry3d> likelyPlaces(const SurfacePoints& source, const SurfacePoints& target, size_t most, const Job& job) {
+    const auto sourceParts = source.parts();
+    if (sourceParts.empty()) return {};
+    const SurfacePoints main = source.within(sourceParts[0]);
+    const Vector3d middle = sourceParts[0].center();
+    // Part by part: a plan of the emptiness between them would take gigabytes.
     std::vector<Found> all;
-    for (const auto& some : found) all.insert(all.end(), some.begin(), some.end());
+    for (const Eigen::AlignedBox3d& box : target.parts())
+        if (const SurfacePoints part = target.within(box); 50 * part.points.size() >= main.points.size()) searchPart(main, part, all, job);
     std::stable_sort(all.begin(), all.end(), [](const Found& a, const Found& b) { return a.score > b.score; });
     std::vector<Found> kept;
     for (const Found& one : all) {

@@ -161,6 +161,21 @@ TEST_F(Compositions, OnlyPointsMadeFromAMeshAreACache) {
     EXPECT_NE(*readFile(meshed->url / "points.ply"), old);   // the mesh was newer
 }
 
+TEST_F(Compositions, ARefusalNamesWhatIsMissing) {
+    const auto scan = saveSmallScan("a");
+    ASSERT_TRUE(project->addScan(*scan));
+    ASSERT_TRUE(writePly(documentsFolder() / "site.ply", {{{0, 0, 0}, {1, 0, 0}}, {}, {}}));
+    ASSERT_TRUE(project->importReferenceScan(documentsFolder() / "site.ply"));
+    Composition composition(project);
+    const auto refusal = [&] { return perform(*composition.align(itemOf(composition, *scan), composition.referenceItem())).reason(); };
+    EXPECT_TRUE(refusal().ends_with("the reference has none.")) << refusal();
+    EXPECT_EQ(refusal().find("Process"), std::string::npos);   // there are no photos
+    ASSERT_TRUE(writeFile(scan->url / "frame_00000.jpg", "photo"));
+    EXPECT_NE(refusal().find("\"a\" has none: \"Process\""), std::string::npos) << refusal();
+    ASSERT_TRUE(writeFile(project->referenceScan()->url / "points.ply", "damaged"));
+    EXPECT_TRUE(refusal().starts_with("The points of the reference can't be read")) << refusal();
+}
+
 // The true room as reference, a capture tied to it, and another that finds its place by the saved map.
 TEST_F(Compositions, CapturesLieInTheirTruePlace) {
     const auto room = ar::SimulatedScene::named("room", ar::SimulatedScene::Light::Plain);

@@ -1,21 +1,23 @@
 #include "core/meshing/AlignSourceCloud.h"
 
-#include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
-#include "core/geometry/PlyText.h"
 #include "platform/ar/simulated/SimulatedScene.h"
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <optional>
 #include <random>
 
 using Eigen::AngleAxisf, Eigen::Matrix4f, Eigen::Vector3f;
 
 namespace {
+using Points = std::vector<Vector3f>;
+using Change = std::function<void(Points& points, Points& colors)>;   ///< colours from 0 to 1
+
 /// A part of a scene as a capture would have it: noisy, in a light of its own, its points elsewhere than those of the next capture.
 /// `contrast` of a tenth is a pale room, none a mesh without texture.
-SimpleCloud cloudOf(const char* name, float from, float to, float contrast, uint32_t seed) {
+SimpleCloud cloudOf(const char* name, float from, float to, float contrast, uint32_t seed, const Change& change = {}) {
     const auto scene = ar::SimulatedScene::named(name);
     Eigen::AlignedBox3f region = scene->bounds();
     const int axis = region.sizes().x() >= region.sizes().z() ? 0 : 2;
@@ -29,18 +31,52 @@ SimpleCloud cloudOf(const char* name, float from, float to, float contrast, uint
     std::vector<Vector3f> points, colors(mesh.numVertices(), Vector3f::Zero());
     for (size_t i = 0; i < mesh.numVertices(); ++i) points.push_back(Vector3f::Map(&mesh.positions[3 * i]) + Vector3f(noise(random), noise(random), noise(random)));
     if (contrast > 0) parallelFor(points.size(), [&](size_t i) { colors[i] = Vector3f::Constant(0.8f * (1 - contrast)) + contrast * scene->colour(points[i]); }, 64);
+    if (change) change(points, colors);
     const float exposure = 1.1f - 0.1f * float(seed);
-    for (Vector3f& color : colors) if (contrast > 0) color = ((exposure * color + Vector3f(grain(random), grain(random), grain(random))).cwiseMin(1).cwiseMax(0) * 255).eval();
-    const TemporaryFolder folder;
-    const auto file = folder.path() / "cloud.ply";
-    EXPECT_TRUE(writePlyText(file, points.size(), [&](std::string& text, size_t i) {
-        char line[200];
-        std::snprintf(line, sizeof line, "%f %f %f %d %d %d 0 1 0 0\n", double(points[i].x()), double(points[i].y()), double(points[i].z()), int(colors[i].x()), int(colors[i].y()), int(colors[i].z()));
-        text += line;
-    }));
-    SimpleCloud cloud;
-    EXPECT_TRUE(cloud.loadCloud(file));
-    return cloud;
+    CloudPoints cloud{points, {}, {}};
+    for (Vector3f color : colors) {
+        if (contrast > 0) color = exposure * color + Vector3f(grain(random), grain(random), grain(random));
+        cloud.colors.push_back((color.cwiseMin(1).cwiseMax(0) * 255).cast<uint8_t>());
+    }
+    return SimpleCloud(std::move(cloud));
+}
+
+Change only(const Vector3f& min, const Vector3f& max) {
+    return [box = Eigen::AlignedBox3f(min, max)](Points& points, Points& colors) {
+        size_t kept = 0;
+        for (size_t i = 0; i < points.size(); ++i) if (box.contains(points[i])) points[kept] = points[i], colors[kept++] = colors[i];
+        points.resize(kept), colors.resize(kept);
+    };
+}
+
+/// Points in a square, 10 cm apart.
+Change strays(const Vector3f& at, int side = 1) {
+    return [=](Points& points, Points& colors) {
+        for (int i = 0; i < side * side; ++i) points.push_back(at + 0.1f * Vector3f(float(i % side), float(i / side), 0));
+        colors.resize(points.size(), colors[0]);
+    };
+}
+
+/// Adds the same again 3 m lower, its walls repainted by so much.
+Change storeyBelow(float repainted) {
+    return [=](Points& points, Points& colors) {
+        for (size_t i = 0, count = points.size(); i < count; ++i) {
+            const Vector3f point = points[i], color = colors[i];
+            points.push_back(point - Vector3f(0, 3, 0));
+            colors.push_back(color * (1 - repainted * (point.y() > 1.2f && point.y() < 2.4f)));
+        }
+    };
+}
+
+/// As a real camera has it: bent by a centimetre every half metre; brightness wanders by 20 %, red against blue by 25 %.
+void disturbed(Points& points, Points& colors) {
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Vector3f at = points[i];
+        const auto wave = [&](float x, float y, float z) { return std::sin(float(M_PI) * at.dot(Vector3f(x, y, z)) + x); };
+        points[i] += 0.01f * Vector3f(wave(0.5f, 1.2f, 1.5f), wave(1.5f, 0.5f, -1.2f), wave(-1.2f, 1.5f, 0.5f));
+        const float warmth = 0.25f * wave(0.9f, -0.6f, 0.7f);
+        colors[i] = (1 + 0.2f * wave(-0.7f, 0.8f, 0.9f)) * colors[i].cwiseProduct(Vector3f(1 + warmth / 2, 1, 1 - warmth / 2));
+    }
 }
 
 struct Start {
@@ -48,8 +84,9 @@ struct Start {
     Vector3f by;
 };
 const Start inPlace{0, {0, 0, 0}}, nudged{1, {0.05f, 0, 0.02f}}, byHand{-15, {0.4f, 0, 0.3f}}, fresh{137, {2.3f, 0.6f, -1.7f}};
+const Start downstairs{0, {0, -3, 0}};
 
-/// How far the farthest point ends from its true place, metres; nothing when it is refused.
+/// How far the farthest point of the scene ends from its true place, metres; nothing when it is refused.
 std::optional<float> miss(const SimpleCloud& source, const SimpleCloud& target, const Start& start) {
     const Vector3f middle = source.cloudCentroid();
     const Eigen::Affine3f begin = Eigen::Translation3f(start.by + middle) * AngleAxisf(start.degrees * float(M_PI) / 180, Vector3f::UnitY()) * Eigen::Translation3f(-middle);
@@ -59,31 +96,50 @@ std::optional<float> miss(const SimpleCloud& source, const SimpleCloud& target, 
     float worst = 0;
     for (size_t i = 0; i < source.numPoints(); i += 97) {
         const Vector3f point = source.point(i).cast<float>();
-        worst = std::max(worst, ((found.transform * point.homogeneous()).head<3>() - point).norm());
+        if (point.norm() < 100) worst = std::max(worst, ((found.transform * point.homogeneous()).head<3>() - point).norm());
     }
     return worst;
 }
 }
 
-// Two captures that share a strip of a scene: each place is right or refused, and where there are colours it is found.
+// Two captures of a scene: each place is right or refused, and where they share a strip in colours it is found.
 TEST(AlignSourceCloud, FindsTheTruePlaceOrNone) {
+    enum Outcome { Found, Either, Refused };
     struct Case {
-        const char* scene;
+        const char *what, *scene;
         float shared, contrast;   // of the whole scene's length: 0.06 is an eighth of each scan
         std::vector<Start> starts;
-        bool mustBeFound;
+        Outcome outcome;
+        Change source = {}, target = {};
     };
     const Case cases[] = {
-        {"room", 0.06f, 1, {inPlace, nudged, byHand, fresh}, true}, {"room", 0.12f, 1, {fresh}, true}, {"room", 0.6f, 1, {byHand, fresh}, true},
-        {"room", 0.06f, 0.12f, {inPlace, fresh}, false},            {"room", 0.6f, 0.12f, {byHand}, false},
-        {"corridor", 0.12f, 1, {byHand, fresh}, false},             {"corridor", 0.2f, 0.12f, {inPlace, fresh}, false},
+        {"a narrow strip", "room", 0.06f, 1, {inPlace, nudged, byHand, fresh}, Found},
+        {"a strip", "room", 0.12f, 1, {fresh}, Found},
+        {"most", "room", 0.6f, 1, {byHand, fresh}, Found},
+        {"a pale strip", "room", 0.06f, 0.12f, {inPlace, fresh}, Either},
+        {"most, pale", "room", 0.6f, 0.12f, {byHand}, Either},
+        {"like doors", "corridor", 0.12f, 1, {byHand, fresh}, Either},
+        {"like doors, pale", "corridor", 0.2f, 0.12f, {inPlace, fresh}, Either},
+        {"a plain wall with its floor, and another", "table", 1, 1, {inPlace, fresh}, Refused,
+         only({-1.2f, -1, 1}, {1.2f, 2, 2}), only({-2, -1, -1.2f}, {-1, 2, 1.2f})},
+        {"cuts 10 cm apart", "room", -0.025f, 1, {inPlace, fresh}, Refused},
+        {"pale cuts 10 cm apart", "table", -0.028f, 0.3f, {inPlace, fresh}, Refused},
+        {"an upper storey", "room", 0.3f, 1, {fresh}, Found, {}, storeyBelow(0.7f)},
+        {"put into a like storey", "room", 0.3f, 1, {downstairs}, Either, {}, storeyBelow(0.2f)},
+        {"put into one of two same storeys", "room", 0.3f, 1, {nudged}, Found, {}, storeyBelow(0)},
+        {"two same storeys", "room", 0.3f, 1, {fresh}, Refused, {}, storeyBelow(0)},
+        {"two same storeys without colours", "room", 0.8f, 0, {inPlace}, Refused, {}, storeyBelow(0)},
+        {"a stray point below the floor", "room", 0.3f, 1, {fresh}, Found, {}, strays({0, -4, 0})},
+        {"things far away", "room", 0.3f, 1, {fresh}, Found, strays({-200, 0, 200}, 10), strays({300, -5, 300}, 25)},
+        {"a real camera", "room", 0.3f, 1, {byHand, fresh}, Found, disturbed},
     };
     for (const Case& one : cases) {
-        const SimpleCloud source = cloudOf(one.scene, 0.5f - one.shared / 2, 1, one.contrast, 1), target = cloudOf(one.scene, 0, 0.5f + one.shared / 2, one.contrast, 2);
+        const SimpleCloud source = cloudOf(one.scene, 0.5f - one.shared / 2, 1, one.contrast, 1, one.source);
+        const SimpleCloud target = cloudOf(one.scene, 0, 0.5f + one.shared / 2, one.contrast, 2, one.target);
         for (const Start& start : one.starts) {
             const auto off = miss(source, target, start);
-            EXPECT_TRUE(off || !one.mustBeFound) << one.scene << " " << one.shared << " from " << start.degrees;
-            EXPECT_LT(off.value_or(0), 0.02f) << one.scene << " " << one.shared << " contrast " << one.contrast << " from " << start.degrees;
+            EXPECT_NE(one.outcome, off ? Refused : Found) << one.what << " from " << start.degrees;
+            EXPECT_LT(off.value_or(0), 0.02f) << one.what << " from " << start.degrees;
         }
     }
 }
