@@ -65,6 +65,8 @@ const std::vector<Option>& commonOptions();
 /// Whether --json was given: print one JSON document for programs instead of text for people.
 bool wantsJson();
 
+/// Empties the line of progress, to be written anew. Through `stdout` and `stderr` nothing can steer a terminal.
+void clearTerminalLine();
 /// A job whose progress shows on the terminal as one line, and which Ctrl-C cancels. `steady` progress also tells how long
 /// the rest takes.
 Job terminalJob(const std::string& title, bool steady = false);

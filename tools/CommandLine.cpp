@@ -134,6 +134,8 @@ int Arguments::integer(const std::string& option, int otherwise, int least, int 
 
 bool wantsJson() { return json; }
 
+void clearTerminalLine() { dprintf(STDERR_FILENO, "\r\033[K"); }
+
 Job terminalJob(const std::string& title, bool steady) {
     std::signal(SIGINT, [](int) {
         if (interrupted) _exit(130);  // the second Ctrl-C doesn't wait
@@ -146,10 +148,12 @@ Job terminalJob(const std::string& title, bool steady) {
         const std::chrono::duration<double, std::ratio<60>> minutes = std::chrono::steady_clock::now() - start;
         const long left = std::lround(minutes.count() * (1 / double(fraction) - 1));
         const std::string rest = steady && percent >= 3 && left > 1 ? ", about " + std::to_string(left) + " min left" : "";
-        std::fprintf(stderr, "\r%s %3d %%%s\033[K%s", title.c_str(), percent, rest.c_str(), percent == 100 ? "\n" : "");
+        clearTerminalLine();
+        std::fprintf(stderr, "%s %3d %%%s%s", title.c_str(), percent, rest.c_str(), percent == 100 ? "\n" : "");
     }, [shows](const std::string& sentence) {
         notes.push_back(sentence);
-        std::fprintf(stderr, "%s%s\n", shows ? "\r\033[K" : "", sentence.c_str());
+        if (shows) clearTerminalLine();
+        std::fprintf(stderr, "%s\n", sentence.c_str());
     },
     [] { return interrupted != 0; });
 }

@@ -3,6 +3,7 @@
 #include "app/export/ScanSnapshot.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/FolderCopy.h"
+#include "app/storage/OwnNames.h"
 #include "app/storage/ScanRun.h"
 #include "core/base/CharacterText.h"
 #include "core/base/OutputFile.h"
@@ -142,6 +143,15 @@ Failure unwritable(const fs::path& folder, const std::error_code& error) {
     return Failure{"Can't write into \"" + folder.string() + "\": " + error.message()};
 }
 
+/// What `takeSnapshot` doesn't take from behind a link.
+void noteLeftOut(const Scan& scan, const Job& job) {
+    int count = 0;
+    std::error_code error;
+    for (fs::directory_iterator entry(scan.url, error), end; !error && entry != end; entry.increment(error))
+        count += !isWorkingFile(entry->path()) && !isOwnName(scan.url, entry->path().filename().native());
+    if (count) job.note("The scan is a link, so only its own files are exported. Left out: " + std::to_string(count));
+}
+
 Result<ExportedFiles> exportIntoExisting(const Scan& scan, const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
     removeAbandoned(folder);
     std::optional<TemporaryFolder> work;
@@ -152,6 +162,7 @@ Result<ExportedFiles> exportIntoExisting(const Scan& scan, const ExportFormat& f
         if (!snapshot) return snapshot.failure();
         auto files = exportInto(work->path(), snapshot->scan(), baseName(scan, format, options, false), baseName(scan, format, options, true), format,
                                 options, folder, job);
+        if (files && format.type == ExportType::FOLDER && fs::is_symlink(scan.url)) noteLeftOut(scan, job);
         if (files) return files;
         return Failure{job.cancelled() ? cancelled.reason : withoutHidden(withoutHidden(files.reason(), work->path(), folder), snapshot->scan().url, scan.url)};
     } catch (const fs::filesystem_error& failed) {
@@ -184,7 +195,10 @@ Result<void> keepUSDZ(const Scan& scan, const Job& job) {
     if (!run) return run.failure();
     const auto made = exportTo(scan, exportFormat(ExportType::USDZ), {}, run->folder(), job);
     if (!made) return made.failure();
-    const fs::path package = scan.usdzURL().filename();
-    if (made->front().filename() != package) fs::rename(made->front(), run->folder() / package);
-    return run->finish({package.string()});
+    // One file needs no exchange, whose journal takes no name that a title has made.
+    syncToDisk(run->folder());
+    std::error_code error;
+    fs::rename(made->front(), scan.usdzURL(), error);
+    if (error) return Failure{"The result can't be put in place: " + error.message()};
+    return {};
 }

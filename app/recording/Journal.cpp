@@ -88,11 +88,9 @@ bool read(const json& header, const fs::path& folder, Recording& recording) {
     recording.purpose = known(header, "purpose", AppCaptureMode::captureNewProjectScan);
     recording.project = header.at("project").get<std::string>();
     recording.reading = {known(header, "depthOffset", ar::SimulatedSensor::Offset::Fading), header.at("depthThroughCentres").get<bool>()};
-    const std::string earlier = header.at("earlier");
-    if (earlier.empty()) return true;
-    const fs::path besideThis = folder.parent_path().parent_path() / fs::path(earlier).filename();   // both were moved
-    for (const fs::path& place : {folder / earlierFolder, besideThis})
-        if (!recording.earlier) recording.earlier = Scan::init(place);
+    if (header.at("earlier").get<std::string>().empty()) return true;
+    // Never by the name that is told, which could be that of any scan of the user's.
+    if (!fs::is_symlink(folder / earlierFolder)) recording.earlier = Scan::init(folder / earlierFolder);
     return recording.earlier != nullptr;
 }
 }
@@ -162,6 +160,7 @@ void Journal::add(std::span<const ParticleUniforms> points) {
 // ---- reading
 
 Result<std::shared_ptr<Journal>> Journal::takeOver(const fs::path& scanFolder) {
+    if (!hasJournal(scanFolder)) return Failure{"There is no recording to finish in \"" + scanFolder.string() + "\""};
     std::shared_ptr<Journal> journal(new Journal(scanFolder / journalFolder));
     journal->file_ = ::open(journalFile(scanFolder).c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (journal->file_ < 0) return Failure{"The recording in \"" + scanFolder.string() + "\" can't be read: " + std::strerror(errno)};
@@ -180,7 +179,7 @@ Result<Journal::Content> Journal::read() const {
         const auto line = parseJson(std::string_view(*text).substr(begin, end - begin));
         if (!line || !line->is_object()) continue;
         try {
-            if (line->contains("recording")) {
+            if (begin == 0 && line->contains("recording")) {
                 content.earlierIsGone = !capture::read(line->at("recording"), folder_, content.recording);
                 begun = true;
             } else if (line->contains("frame")) {

@@ -8,7 +8,7 @@
 
 namespace capture {
 
-/// In the journal's folder: the scan that the recording extends, as it was at the start. Earlier versions had none.
+/// In the journal's folder: the scan that the recording extends, as it was at the start. No other is taken in.
 inline constexpr const char* earlierFolder = "earlier";
 
 /// What a recording needs to become a scan after its program was killed: the hidden folder ".recording" in the scan's

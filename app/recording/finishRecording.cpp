@@ -2,6 +2,8 @@
 #include "app/recording/Journal.h"
 #include "app/recording/PointRing.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/OwnNames.h"
+#include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
@@ -44,6 +46,7 @@ bool isPicture(const fs::path& path) {
 bool holdsSomething(const fs::path& folder) {
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
         const fs::path name = entry.path().filename();
+        if (!isWorkingFile(name) && (entry.is_directory() || !isOwnName(folder, name.native()))) return true;
         for (const char* ending : {".jpg", ".png", ".obj", ".ply", ".mp4"}) if (name.extension() == ending && name != "thumb_00000.jpg") return true;
     }
     return false;
@@ -63,7 +66,7 @@ void clear(Recording& recording, const fs::path& aside) {
     });
     std::vector<fs::path> others;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder))
-        if (const std::string name = entry.path().filename(); name[0] != '.' && !wanted.contains(name)) others.push_back(entry.path());
+        if (const std::string name = entry.path().filename(); isOwnName(folder, name) && !wanted.contains(name)) others.push_back(entry.path());
     for (const fs::path& path : others) fs::rename(path, aside / path.filename());
 }
 
@@ -75,12 +78,13 @@ void bringBack(const fs::path& aside, const fs::path& folder) {
 }
 
 /// Gives the depth images to `use` in order; they are read on all cores. Fails when there are some, but none can be read.
-template <class Read, class Use>
-Result<void> inOrder(size_t count, const Job& job, Read read, Use use) {
+template <class File, class Read, class Use>
+Result<void> inOrder(size_t count, const Job& job, File file, Read read, Use use) {
     constexpr size_t atOnce = 64;
     size_t used = 0;
-    for (size_t begin = 0; begin < count; begin += atOnce) {
-        const size_t end = std::min(count, begin + atOnce);
+    for (size_t begin = 0, end = 0; begin < count; begin = end) {
+        for (uint64_t pixels = 0; end < std::min(count, begin + atOnce) && pixels < limits::depthPixels; ++end)
+            if (const auto size = readImageSize(file(end))) pixels += uint64_t(size->width) * uint64_t(size->height);
         std::vector<decltype(read(size_t()))> images(end - begin);
         parallelFor(images.size(), [&](size_t i) { images[i] = read(begin + i); });
         for (auto& image : images) if (image) used += 1, use(image);
@@ -97,7 +101,8 @@ Result<void> reconstruct(Recording& recording, const Job& job) {
     ImageSize image{};
     for (size_t i = 0; i < frames.size() && !image.width; ++i)
         if (auto size = readImageSize(recording.scan->url / frameFileName("frame", frames[i].frame_index, "jpg"))) image = *size;
-    return inOrder(frames.size(), job, [&](size_t i) -> ar::FramePtr {
+    const auto file = [&](size_t i) { return recording.scan->url / frameFileName("depth", frames[i].frame_index, "png"); };
+    return inOrder(frames.size(), job, file, [&](size_t i) -> ar::FramePtr {
         auto content = std::make_shared<SavedDepth>();
         content->kept = readDepth(recording.scan->url, frames[i].frame_index);
         if (!content->kept) return nullptr;
@@ -116,7 +121,7 @@ Result<void> fuse(Recording& recording, const std::vector<Journal::DepthFile>& d
     // A surface needs four images. Live there are fifteen a second, here five: what one of them saw must stay.
     constexpr int times = 4;
     std::shared_ptr<OVFusion> engine;
-    auto fused = inOrder(depths.size(), job, [&](size_t i) {
+    auto fused = inOrder(depths.size(), job, [&](size_t i) { return depths[i].path; }, [&](size_t i) {
         auto depth = depths[i].read();
         return depth ? std::optional(std::move(*depth)) : std::nullopt;
     }, [&](const std::optional<Journal::Depth>& depth) {
@@ -133,6 +138,7 @@ Result<void> fuse(Recording& recording, const std::vector<Journal::DepthFile>& d
 }
 
 Result<SavedRecording> finishRecording(const fs::path& folder, const Job& job) try {
+    if (auto fenced = fence(folder); !fenced) return fenced.failure();   // before anything in it is read
     auto journal = Journal::takeOver(folder);
     if (!journal) return journal.failure();
     auto content = (*journal)->read();
@@ -185,8 +191,9 @@ std::vector<fs::path> interruptedRecordings() {
         for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error)) {
             std::error_code ignored;
             if (!entry->is_directory(ignored)) continue;
-            if (journalState(entry->path()) == JournalState::Left) found.push_back(entry->path());
-            else if (projects && fs::exists(entry->path() / "project.json", ignored)) self(entry->path(), self, false);
+            // A link may lead anywhere: such a scan waits until it is opened. Those of a linked project are listed nowhere else.
+            if (!entry->is_symlink(ignored) && journalState(entry->path()) == JournalState::Left) found.push_back(entry->path());
+            else if (projects && fs::exists(entry->path() / "project.json", ignored) && fence(entry->path())) self(entry->path(), self, false);
         }
     };
     look(documentsFolder(), look, true);

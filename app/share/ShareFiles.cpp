@@ -42,6 +42,10 @@ void copyFiles(const ExportedFiles& files, const QString& words) {
 }
 
 void mailFiles(const ExportedFiles& files, const QString& title, const QString& words) {
+    // The name is a scan's title. What follows a comma is taken for further attachments or receivers, and a backslash can spell one.
+    for (const fs::path& file : files)
+        if (file.filename().native().find_first_of(",\\") != std::string::npos)
+            return Shell::get().alert("Alert", "Mail programs misread a comma or backslash in a file's name. Attach this export by hand");
     std::vector<std::string> command{"xdg-email", "--utf8", "--subject", title.toStdString()};
     if (!words.isEmpty()) command.insert(command.end(), {"--body", words.toStdString()});
     for (const fs::path& file : files) command.insert(command.end(), {"--attach", fs::absolute(file).string()});

@@ -18,7 +18,15 @@ QImage Thumbnails::requestImage(const QString& id, QSize* size, const QSize& wan
     const Pixels8& pixels = read ? *read : emptyThumbnailImage();
     QImage image(pixels.data.data(), pixels.width, pixels.height, pixels.width * pixels.channels,
                  pixels.channels == 1 ? QImage::Format_Grayscale8 : pixels.channels == 4 ? QImage::Format_RGBA8888 : QImage::Format_RGB888);
-    image = image.scaled(target, Qt::KeepAspectRatioByExpanding, Qt::SmoothTransformation);
+    if (id.endsWith("&whole")) {
+        if (size) *size = image.size();
+        return image.copy().scaled(target.boundedTo(image.size()), Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    }
+
+    // Cut first: a picture one pixel wide would else grow to gigabytes.
+    const QSize shown = target.scaled(image.size(), Qt::KeepAspectRatio).expandedTo({1, 1});
+    image = image.copy((image.width() - shown.width()) / 2, (image.height() - shown.height()) / 2, shown.width(), shown.height())
+                .scaled(target, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 
     QImage rounded(target, QImage::Format_ARGB32_Premultiplied);
     rounded.fill(Qt::transparent);
@@ -26,7 +34,6 @@ QImage Thumbnails::requestImage(const QString& id, QSize* size, const QSize& wan
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     painter.setBrush(QBrush(image));
-    painter.setBrushOrigin((target.width() - image.width()) / 2, (target.height() - image.height()) / 2);
     double radius = target.height() * 0.14;
     painter.drawRoundedRect(rounded.rect(), radius, radius);
     if (size) *size = target;

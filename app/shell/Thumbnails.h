@@ -3,7 +3,8 @@
 #include <QQuickImageProvider>
 
 /// Images of scans, rounded: "image://scan/" and an address from `thumbnailAddress`.
-/// Views cache them by address, which changes with the file.
+/// With "&whole" behind it, neither cut nor rounded. Views get no file's name, since they would open whatever it leads to.
+/// They cache them by address, which changes with the file.
 class Thumbnails : public QQuickImageProvider {
 public:
     Thumbnails() : QQuickImageProvider(Image, ForceAsynchronousImageLoading) {}

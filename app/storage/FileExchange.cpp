@@ -1,6 +1,7 @@
 #include "app/storage/FileExchange.h"
 
 #include "app/storage/FolderCopy.h"
+#include "app/storage/OwnNames.h"
 #include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
@@ -14,6 +15,7 @@ namespace {
 // ".replaced" holds "files", the earlier files under their names, and "names": a line for each exchanged name,
 // begun by '-' when an earlier one has to come back and by '+' when there was none.
 constexpr const char* journalName = ".replaced";
+fs::path keptName(const std::string& name) { return fs::path(journalName) / "files" / name; }
 
 bool present(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
 bool isFolder(const fs::path& path) { return fs::is_directory(fs::symlink_status(path)); }
@@ -30,25 +32,25 @@ void takeBack(const fs::path& scan) {
     const fs::path journal = scan / journalName;
     if (auto fenced = fence(scan); !fenced) throw std::runtime_error(fenced.reason());
     const TemporaryFolder bin(scan);
-    const auto names = readFile(journal / "names");
+    const auto names = readFile(journal / "names", limits::recordBytes);
     if (!names && present(journal / "names"))   // the earlier files wait until it can be read
         throw fs::filesystem_error("read", journal / "names", std::make_error_code(std::errc::io_error));
     std::istringstream lines(names ? *names : "");
-    int number = 0;
+    int number = 0, foreign = 0;
     for (std::string line; std::getline(lines, line); ++number) {
-        const fs::path name = line.substr(std::min<size_t>(1, line.size()));
-        const auto found = inside(scan, name, LastPart::Itself), kept = inside(scan, journalName / ("files" / name), LastPart::Itself);
-        if (!found || !kept) {   // the scan comes from elsewhere
-            logLine("An interrupted exchange names a file of others: " + (found ? kept : found).reason());
+        const std::string name = line.substr(std::min<size_t>(1, line.size()));
+        if (!isOwnName(scan, name) || passesLink(scan, keptName(name))) {   // the journal comes from elsewhere
+            ++foreign;
             continue;
         }
-        const fs::path &place = *found, &earlier = *kept;
+        const fs::path place = scan / name, earlier = scan / keptName(name);
         const bool returns = line[0] == '-';
         if (returns && !present(earlier)) continue;
         // A folder can't be renamed over, and what had no earlier file goes in one step.
         if (present(place) && (!returns || isFolder(place))) fs::rename(place, bin.path() / std::to_string(number));
         if (returns) fs::rename(earlier, place);
     }
+    if (foreign) logFormat("An interrupted exchange in \"%s\" names %d files of others, which stay", scan.c_str(), foreign);
     fs::rename(journal, bin.path() / "done");
 }
 
@@ -78,11 +80,22 @@ void settleExchange(const fs::path& scan) {
     if (fs::exists(scan / journalName, error)) ScanLock waitsForARunningOne(scan);
 }
 
-void takeSnapshot(const fs::path& scan, const fs::path& to, const std::vector<std::string>& names) {
+bool isThereOrReplaced(const fs::path& folder, const char* name) {
+    std::error_code error;
+    return fs::exists(folder / name, error) || fs::exists(folder / keptName(name), error);
+}
+
+void takeSnapshot(const fs::path& scan, const fs::path& to, const std::vector<std::string>& wanted) {
     const ScanLock lock(scan, FolderLock::Shared);
-    if (names.empty()) return copyFolder(scan, to, true);
+    const bool isLinked = fs::is_symlink(scan);
+    if (wanted.empty() && !isLinked) return copyFolder(scan, to, true);
+    std::vector<std::string> names = wanted;
+    if (wanted.empty())
+        for (const fs::directory_entry& entry : fs::directory_iterator(scan))
+            if (const std::string name = entry.path().filename(); isOwnName(scan, name)) names.push_back(name);
     for (const std::string& name : names) {
         const fs::path place = placeOf(scan, name);
+        if (isLinked && fs::is_symlink(place)) throw std::runtime_error("\"" + name + "\" is a link, and so is its scan");
         if (isFolder(place)) {
             fs::create_directories(to / name);
             copyFolder(place, to / name, true);
@@ -94,6 +107,10 @@ void takeSnapshot(const fs::path& scan, const fs::path& to, const std::vector<st
 }
 
 void exchangeFiles(const fs::path& scan, const fs::path& work, const std::vector<std::string>& made, const std::vector<std::string>& outdated) {
+    // What couldn't be taken back after a kill isn't begun.
+    for (const auto* given : {&made, &outdated})
+        for (const std::string& name : *given)
+            if (!isOwnName(scan, name)) throw std::runtime_error("\"" + name + "\" is no file that belongs to a scan");
     std::vector<std::string> names = made;
     for (const std::string& name : outdated)
         if (present(scan / name) && std::find(made.begin(), made.end(), name) == made.end()) names.push_back(name);

@@ -1,6 +1,5 @@
 #include "app/storage/JournalState.h"
 
-#include "core/base/Fence.h"
 #include "core/base/OutputFile.h"
 
 #include <cerrno>
@@ -10,13 +9,18 @@
 
 std::filesystem::path journalFile(const std::filesystem::path& scanFolder) { return scanFolder / journalFolder / "journal"; }
 
+bool hasJournal(const std::filesystem::path& scanFolder) {
+    std::error_code error;
+    return std::filesystem::exists(journalFile(scanFolder), error) && !std::filesystem::is_symlink(scanFolder / journalFolder, error) &&
+           !std::filesystem::exists(scanFolder / "project.json", error);
+}
+
 JournalState journalState(const std::filesystem::path& scanFolder) {
+    if (!hasJournal(scanFolder)) return JournalState::None;
     const int file = ::open(journalFile(scanFolder).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (file < 0) return JournalState::None;
-    const bool own = bool(inside(scanFolder, journalFile({})));   // a scan from elsewhere may show another's
-    const bool free = own && lockJournal(file);
+    const bool free = lockJournal(file);
     ::close(file);
-    if (!own) return JournalState::None;
     return free ? JournalState::Left : JournalState::InUse;
 }
 

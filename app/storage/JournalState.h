@@ -8,6 +8,9 @@ inline constexpr const char* journalFolder = ".recording";
 /// The file in it whose lock the recording program holds.
 std::filesystem::path journalFile(const std::filesystem::path& scanFolder);
 
+/// Whether the folder has a journal of its own: none behind a link, and none in a project, which is never a recording.
+bool hasJournal(const std::filesystem::path& scanFolder);
+
 enum class JournalState {
     None,    ///< the scan is whole
     InUse,   ///< a program records, saves or finishes it

@@ -63,9 +63,11 @@ std::optional<ProjectInfo> projectInfoFromJson(const json& document, const fs::p
     info._dataVersion = *jsonInteger(version);
     info.uuid = document.at("uuid").get<std::string>();
     if (!isUuid(info.uuid) || !document.at("scanReferences").is_array()) return {};
+    std::set<json> met;
     for (const json& stored : document.at("scanReferences")) {
         auto reference = scanReferenceFromJson(stored);
         if (!reference) return {};
+        if (!met.insert(toJson(*reference)).second) continue;   // each would be read and shown anew
         reference->project = folder;
         info.scanReferences.push_back(std::move(*reference));
     }
@@ -103,10 +105,18 @@ void setProject(SceneItem& scene, const fs::path& folder) {
         if (item->scanRef) item->scanRef->project = folder;
 }
 
+/// Of several items for one scan the first remains.
+void dropRepeated(SceneItem& parent, std::set<json>& met) {
+    std::erase_if(parent.children, [&](const SceneItemPtr& item) { return item->scanRef && !met.insert(toJson(*item->scanRef)).second; });
+    for (const SceneItemPtr& child : parent.children) dropRepeated(*child, met);
+}
+
 Result<SceneItemPtr> readScene(const fs::path& file) {
     auto document = readJson(file);
     if (!document) return document.failure();
-    return sceneItemFromJson(*document);
+    auto scene = sceneItemFromJson(*document);
+    if (std::set<json> met; scene) dropRepeated(**scene, met);
+    return scene;
 }
 
 /// A damaged tree stays beside the new one.
@@ -133,7 +143,7 @@ std::vector<std::string> distinctNames(const std::vector<std::shared_ptr<Scan>>&
 // ---- opening and saving
 
 Result<std::shared_ptr<Project>> Project::init(const fs::path& existing) {
-    settleExchange(existing);
+    if (isThereOrReplaced(existing, recordName)) settleExchange(existing);
     std::error_code error;
     fs::path folder = fs::absolute(existing, error).lexically_normal();
     if (!folder.has_filename()) folder = folder.parent_path();
@@ -401,6 +411,9 @@ Result<void> Project::removeScan(const Scan& scan) {
 Result<void> Project::takeOut(const ScanReference& reference) {
     const auto scan = reference.scan();
     if (scan && reference.scanLocation == Location::projectRelative) {
+        // In the library a hidden name could be a journal, and a link would lead elsewhere than here.
+        if (std::error_code error; reference.scanDirName.starts_with('.') || fs::is_symlink(scan->url, error))
+            return Failure{"Can't move the scan to the library: \"" + reference.scanDirName + "\" is hidden or a link"};
         if (auto idle = ScanRun::begin(*scan); !idle) return idle.failure();
         // The folder first: whenever a kill comes, the scan is here or there.
         int failed = EEXIST;

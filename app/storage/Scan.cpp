@@ -80,8 +80,9 @@ std::string coordinateText(double value) {
 }
 
 std::shared_ptr<Scan> Scan::init(const fs::path& path) {
-    settleExchange(path);
-    if (!firstPresent(path, {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"}) && !present(journalFile(path))) return nullptr;
+    const auto marks = {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"};
+    if (std::ranges::any_of(marks, [&](const char* name) { return isThereOrReplaced(path, name); })) settleExchange(path);
+    if (!firstPresent(path, marks) && !hasJournal(path)) return nullptr;
     if (auto fenced = fence(path); !fenced) {
         logLine(fenced.reason());
         return nullptr;
@@ -261,7 +262,7 @@ bool Scan::hasDepthForAllFrames() const {
 }
 
 bool Scan::hasOnlyImages() const {
-    return !untexturedMeshURL() && !present(url / texturedModel) && !present(url / "points.ply") && !present(journalFile(url)) && !countFiles("frame_", ".json") && !countFiles("calib_", ".json");
+    return !untexturedMeshURL() && !present(url / texturedModel) && !present(url / "points.ply") && !hasJournal(url) && !countFiles("frame_", ".json") && !countFiles("calib_", ".json");
 }
 
 bool Scan::hasDepthOffset() const {

@@ -1,7 +1,7 @@
 #include "app/viewer/ScanImagesViewController.h"
 
-#include <QUrl>
+#include "app/shell/CellText.h"
 
 ScanImagesViewController::ScanImagesViewController(const std::shared_ptr<Scan>& scan) {
-    for (const auto& file : scan->frameImageURLs()) images << QUrl::fromLocalFile(QString::fromStdString(file.string())).toString();
+    for (const auto& file : scan->frameImageURLs()) images << thumbnailAddress(file) + "&whole";
 }

@@ -68,6 +68,8 @@ bool endsWithin(const fs::path& folder, fs::path path, LastPart last) {
 Result<void> fence(const fs::path& folder) {
     const std::string whole = plain(folder);
     if (auto stays = staysInFence(whole); !stays) return stays;
+    if (const fs::path link = whole; isWithin(realPath(link), realPath(link.parent_path())))
+        return Failure{"\"" + link.filename().string() + "\" leads to a folder that holds it"};
     std::unique_lock lock(mutex);
     fenced.insert(whole);
     return {};

@@ -11,7 +11,7 @@
 enum class LastPart { Followed, Itself };
 
 /// From now on no path that begins in `folder` ends elsewhere. The folder itself may be reached by links, but for those
-/// that lead out of another fenced folder: these fail.
+/// that lead out of another fenced folder, or to a folder that holds them and so all their neighbours: these fail.
 Result<void> fence(const std::filesystem::path& folder);
 
 /// Fails when a path begins in a fenced folder and ends outside of it. What isn't there yet ends where it would be made.

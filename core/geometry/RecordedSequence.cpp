@@ -1,5 +1,6 @@
 #include "core/geometry/RecordedSequence.h"
 
+#include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/NumberText.h"
 #include "core/base/OutputFile.h"
@@ -94,6 +95,7 @@ Result<std::vector<float>> read_float_matrix(const fs::path& path, int rows, int
 }
 
 Result<LoadedFrames> loadSequence(const fs::path& folder) {
+    if (auto fenced = fence(folder); !fenced) return fenced.failure();
     const auto numbers = read_float_matrix(folder / intrinsicsName, 3, 3);
     if (!numbers) return numbers.failure();
     const Eigen::Matrix3f intrinsics = *matrix3FromArray(*numbers);

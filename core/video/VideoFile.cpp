@@ -4,6 +4,7 @@
 #include "core/video/module/VideoModule.h"
 
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
 
@@ -11,6 +12,10 @@ namespace fs = std::filesystem;
 
 namespace video {
 namespace {
+// The decoder goes by a file's content, and some formats are lists of further files, which it would open by itself.
+// Only the environment tells it otherwise: set before there are threads. "mov" is its name for MP4.
+[[maybe_unused]] const int onlyMp4 = setenv("OPENCV_FFMPEG_CAPTURE_OPTIONS", "format_whitelist;mov", 1);
+
 /// Null when it can't be loaded.
 const Module* module() {
     static const Module* loaded = [] {

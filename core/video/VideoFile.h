@@ -9,7 +9,7 @@ namespace video {
 struct Decoder;
 struct Encoder;
 
-/// The pictures of a video file, each by its number: red, green, blue, upright. Not for two threads at once.
+/// The pictures of an MP4 file, each by its number: red, green, blue, upright. Not for two threads at once.
 class VideoReader {
 public:
     static Result<VideoReader> open(const std::filesystem::path& file);

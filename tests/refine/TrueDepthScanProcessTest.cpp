@@ -1,6 +1,7 @@
 #include "app/refine/TrueDepthScanProcess.h"
 
 #include "app/recording/SampleScan.h"
+#include "app/storage/OwnNames.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PoseFiles.h"
@@ -96,6 +97,8 @@ TEST_F(TrueDepthScanProcessTest, DirectionsAloneBecomeAModelThatIsTheSameEachTim
     auto made = process.run(*scan);
     ASSERT_TRUE(made) << made.reason();
     EXPECT_LT(placeError(), 0.0005);
+    for (const auto& entry : fs::directory_iterator(folder.path()))   // else an export from behind a link would lack it
+        EXPECT_TRUE(isOwnName(folder.path(), entry.path().filename().native())) << entry.path();
     EXPECT_TRUE(scan->hasTexturedModel());
     EXPECT_EQ(Scan::init(folder.path())->scanInfo->numFaces, int64_t(made->numFaces));
     EXPECT_GE(watcher.shown, 60u + 30u);

@@ -54,7 +54,7 @@ struct FileExchange : testing::Test {
         auto run = ScanRun::begin(*scan);
         if (!run) return run.failure();
         write(run->folder(), {{"export_refined.obj", "new mesh"}, {"optimized_poses/a", "new pose"}, {"points.ply", "new"}});
-        return run->finish(*scan, {"export_refined.obj", "optimized_poses", "points.ply"}, {"textured_output.obj", "textured_output.jpg", "none"},
+        return run->finish(*scan, {"export_refined.obj", "optimized_poses", "points.ply"}, {"textured_output.obj", "textured_output.jpg", "tracks.mp4"},
                            [](ScanInfo& record) { record.numFaces = 2; });
     }
 };
@@ -100,9 +100,28 @@ TEST_F(FileExchange, AFailureLeavesFilesAndRecord) {
     ASSERT_TRUE(run);
     EXPECT_EQ(ScanRun::begin(*Scan::init(folder)).reason(), "This scan is being processed already");
     write(run->folder(), {{"optimized_poses/a", "new"}});
-    EXPECT_FALSE(run->finish(*scan, {"optimized_poses", "never made"}, {"textured_output.obj"}, [](ScanInfo& record) { record.numFaces = 2; }));
+    EXPECT_FALSE(run->finish(*scan, {"optimized_poses", "points.ply"}, {"textured_output.obj"}, [](ScanInfo& record) { record.numFaces = 2; }));
     EXPECT_EQ(read(folder), old);
     EXPECT_EQ(scan->scanInfo->numFaces, 1);
+}
+
+// After a kill it wouldn't be taken back. An outdated name counts though no such file is there, so that every test of its caller tells.
+TEST_F(FileExchange, ANameThatIsNotListedFailsBeforeAnythingIsTouched) {
+    start();
+    const Contents old = read(folder);
+    auto run = ScanRun::begin(*scan);
+    write(run->folder(), {{"export.obj", "new"}, {"novel.bin", "new"}});
+    const std::string told = "The result can't be put in place: \"novel.bin\" is no file that belongs to a scan";
+    EXPECT_EQ(run->finish({"export.obj", "novel.bin"}).reason(), told);
+    EXPECT_EQ(run->finish({"export.obj"}, {"novel.bin"}).reason(), told);
+    EXPECT_EQ(read(folder), old);
+}
+
+// On a disk without second names the only file that makes it a scan is away for a moment.
+TEST_F(FileExchange, AScanWhoseMeshWaitsIsStillOne) {
+    write(folder, {{".replaced/names", "-export.obj\n"}, {".replaced/files/export.obj", "old"}});
+    ASSERT_TRUE(Scan::init(folder));
+    EXPECT_EQ(read(folder), (Contents{{"export.obj", "old"}}));
 }
 
 TEST_F(FileExchange, AJournalFromElsewhereReachesNoFileOutside) {

@@ -295,3 +295,28 @@ TEST(SceneItem, TreeGoesRoundAndItsOrderIsBreadthFirst) {
         EXPECT_FALSE(sceneItemFromJson(damaged)) << pointer;
     }
 }
+
+TEST_F(ProjectTest, AScanThatIsListedAgainCountsOnce) {
+    const auto chair = scan("chair", project->url);
+    ASSERT_TRUE(project->addScan(*chair));
+    for (const auto& [file, key] : {std::pair{"project.json", "scanReferences"}, {"scene.json", "children"}}) {
+        json document = *readJson(project->url / file);
+        document[key] = json(3, json(document[key][0]));
+        ASSERT_TRUE(writeJson(project->url / file, document));
+    }
+    project = reopened();
+    project->loadScene();
+    EXPECT_EQ(project->allScans().size(), 1u);
+    EXPECT_EQ(project->projectInfo.scene->children.size(), 1u);
+    ASSERT_TRUE(project->removeScan(*chair));
+    EXPECT_TRUE(reopened()->projectInfo.scanReferences.empty());
+}
+
+TEST_F(ProjectTest, HiddenNamesAndLinksNeverReachTheLibrary) {
+    scan(".recording", project->url);
+    fs::create_directory_symlink(".recording", project->url / "link");
+    for (const char* name : {".recording", "link"}) {
+        EXPECT_FALSE(project->takeOut({name, ScanReference::ScanLocation::projectRelative, ScanReference::ScanType::mobileCapture, project->url}));
+        EXPECT_FALSE(fs::exists(fs::symlink_status(documents.path() / name))) << name;
+    }
+}

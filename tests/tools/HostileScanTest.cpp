@@ -1,8 +1,11 @@
 // Scans that someone else prepared: they reach nothing around them, and cost no more than others.
+#include "app/recording/Recording.h"
+#include "app/storage/Project.h"
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/preferences/Folders.h"
+#include "tests/support/FolderContents.h"
 #include "tests/support/StandIn.h"
 #include "tools/Command.h"
 
@@ -11,8 +14,10 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
+#include <pty.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -58,6 +63,31 @@ std::string recording(const std::string& voxelSize, const std::string& focalLeng
 )";
 }
 
+/// The first line of a journal.
+std::string head(int mode = 1, int purpose = 0, const std::string& earlier = "") {
+    return nlohmann::json{{"recording", {{"mode", mode}, {"voxelSize", 0.01}, {"mask", 0}, {"purpose", purpose}, {"project", ""},
+                                         {"earlier", earlier}, {"depthOffset", 2}, {"depthThroughCentres", false}}}}.dump() + "\n";
+}
+
+/// A recording of a wall that can be finished, with these first lines.
+void wallAt(const fs::path& scan, const std::string& heads) {
+    const std::string journal = recording("0.01", "50");
+    put(scan / ".recording/journal", heads + journal.substr(journal.find('\n') + 1));
+    put(scan / "frame_00007.jpg", encodeJpeg(Pixels8(64, 48, 3, 50)));
+    put(scan / "depth_00007.png", encodePng(Pixels16(64, 48, 1, 500)));
+}
+
+void projectAt(const fs::path& folder) {
+    put(folder / "project.json", R"({"creationDate": 0, "uuid": "0F8FAD5B-D9CB-469F-A165-70867728950E", "_dataVersion": 1,
+                                     "scanReferences": [], "isFavorite": false})");
+}
+
+/// What the window does before anybody clicks.
+void windowStarts() {
+    Scan::loadAllScans(), Project::loadAllProjects();
+    for (const fs::path& folder : capture::interruptedRecordings()) (void)capture::finishRecording(folder);
+}
+
 struct Hostile {
     const char* name;
     std::function<void(const fs::path& scan, const fs::path& home)> prepare;
@@ -83,6 +113,19 @@ const Hostile rows[] = {
      }},
     {"JournalWithPaths", [](const fs::path& scan, const fs::path& home) {
          put(scan / ".replaced/names", "+../../thesis\n+" + (home / "thesis").string() + "\n-\n+.\n+x/../../../thesis\n+..\n" + std::string("+..\0/x\n", 7));
+     }},
+    {"JournalOfOneLongLine", [](const fs::path& scan, const fs::path&) {
+         std::string line = "+";
+         while (line.size() < 16'000'000) line += "a/";
+         put(scan / ".replaced/names", line);
+     }},
+    {"RecordingOfOneLargeDepthImage", [](const fs::path& scan, const fs::path&) {
+         std::string journal = recording("0.01", "50");
+         for (int i = 0; i < 64; ++i)
+             journal += R"({"depth": {"file": "d.png", "worldFromCamera": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], )"
+                        R"("intrinsics": [50, 0, 32, 0, 50, 24, 0, 0, 1], "width": 64, "height": 48}})" "\n";
+         put(scan / ".recording/journal", journal);
+         put(scan / ".recording/d.png", encodePng(Pixels16(4096, 4096, 1, 500)));
      }},
     {"FolderAsMaterials", [](const fs::path& scan, const fs::path&) { link("../..", scan / "textured_output.mtl"); }},
     {"FileAsMaterials", [](const fs::path& scan, const fs::path&) { link("../../.ssh/id_rsa", scan / "textured_output.mtl"); }},
@@ -169,6 +212,7 @@ public:
         EXPECT_EQ(run({"scans"}), 0);
         EXPECT_NE(said_.find("honest"), said_.npos);
         EXPECT_EQ(run({"projects"}), 0);
+        windowStarts();
         run({"info", "hostile"});
         for (const char* kind : {"obj", "folder", "glb"}) {
             run({"export", "hostile", "--to", kind, "--out", home_ / "out"});
@@ -210,3 +254,150 @@ TEST_P(HostileScan, ReachesNothingAndTakesLittle) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Rows, HostileScan, testing::ValuesIn(rows), [](const auto& info) { return std::string(info.param.name); });
+
+// ---- archives that were unpacked among the user's things
+
+namespace {
+const std::string usersScan = "2026_12_25_07_45_31";
+
+struct Unpacked {
+    const char* name;
+    std::function<void(const fs::path& library, const fs::path& downloads)> prepare;
+    std::vector<std::string> command = {};   ///< what the user does then; its second word is a path in the home folder
+};
+
+const Unpacked archives[] = {
+    {"LibraryAsRecording", [](const fs::path& library, const fs::path&) {
+         put(library / ".recording/journal", head());
+         link(".", library / ".x"), link(".", library / "x");
+     }, {"level", "Documents/x"}},
+    {"LibraryOpenedAsRecording", [](const fs::path& library, const fs::path&) { wallAt(library, head()); }, {"level", "Documents"}},
+    {"DownloadsAsRecordingOfAProject", [](const fs::path& library, const fs::path& downloads) {
+         wallAt(downloads, head());
+         projectAt(library / "theirs");
+         link("../../Downloads", library / "theirs/.x");
+     }},
+    {"DownloadsAsLinkedRecording", [](const fs::path& library, const fs::path& downloads) {
+         wallAt(downloads, head());
+         link("../Downloads", library / "x");
+     }},
+    {"DownloadsAsEmptyRecording", [](const fs::path&, const fs::path& downloads) {
+         put(downloads / "photos/.recording/journal", head());
+     }, {"level", "Downloads/photos"}},
+    {"RecordingAmongOtherFiles", [](const fs::path&, const fs::path& downloads) {
+         wallAt(downloads / "photos", head());
+     }, {"level", "Downloads/photos"}},
+    {"ProjectAsRecording", [](const fs::path& library, const fs::path&) { put(library / "house/.recording/journal", head()); }},
+    {"ProjectAsWholeRecording", [](const fs::path& library, const fs::path&) { wallAt(library / "house", head()); }},
+    {"ExchangeInNoScan", [](const fs::path&, const fs::path& downloads) {
+         put(downloads / ".replaced/names", "+tax.pdf\n+photos\n+normal.png\n");
+     }, {"info", "Downloads"}},
+    {"ExchangeOfOthersNames", [](const fs::path&, const fs::path& downloads) {
+         put(downloads / "export.obj", "");
+         put(downloads / ".replaced/names", "+tax.pdf\n+photos\n+conf_talk.png\n-tax.pdf\n" + std::string("+frame_order.txt\0.json\n", 23));
+         put(downloads / ".replaced/files/tax.pdf", "theirs");
+     }, {"info", "Downloads"}},
+    {"ExchangeBesideAScanOfAProject", [](const fs::path&, const fs::path& downloads) {
+         wallAt(downloads / "chair", head(1, 3));
+         put(downloads / ".replaced/names", "+tax.pdf\n+photos\n+normal.png\n");
+     }, {"level", "Downloads/chair"}},
+    {"ExchangeInTheLibrary", [](const fs::path& library, const fs::path&) {
+         wallAt(library / "chair", head(1, 3));
+         projectAt(library);
+         link(usersScan, library / "images_resized");
+         put(library / ".replaced/names", "+" + usersScan + "\n+house\n+reference_scan\n+images_resized/frame_00000.jpg\n");
+     }},
+    {"ExchangeWhoseFilesAreAScan", [](const fs::path& library, const fs::path&) {
+         wallAt(library / "chair", head(1, 3));
+         projectAt(library);
+         put(library / ".replaced/names", "-frame_00000.jpg\n");
+         link("../" + usersScan, library / ".replaced/files");
+     }},
+    {"EarlierScanByName", [](const fs::path& library, const fs::path&) { wallAt(library / "chair", head(1, 0, usersScan) + head(1, 0, "none")); }},
+    {"EarlierScanByLink", [](const fs::path& library, const fs::path&) {
+         wallAt(library / "chair", head(1, 0, usersScan));
+         link("../../" + usersScan, library / "chair/.recording/earlier");
+     }},
+    {"DownloadsAsLinkedScan", [](const fs::path& library, const fs::path& downloads) {
+         put(downloads / "export.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+         link("../Downloads", library / "x");
+     }, {"export", "Documents/x", "--to", "folder", "--out"}},
+    {"DownloadsAsLinkedScanWithLinks", [](const fs::path& library, const fs::path& downloads) {
+         put(downloads / "export.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+         link("tax.pdf", downloads / "frame_00000.jpg");
+         link("../Downloads", library / "x");
+     }, {"export", "Documents/x", "--to", "folder", "--out"}},
+};
+
+class HostileArchive : public testing::TestWithParam<Unpacked> {};
+
+/// A home with a library.
+struct Home {
+    const TemporaryFolder folder;
+    const fs::path path = folder.path(), library = path / "Documents", downloads = path / "Downloads";
+    Home() { setDocumentsFolder(library); }
+    ~Home() { setDocumentsFolder({}); }
+};
+}
+
+TEST_P(HostileArchive, TakesNothingOfTheUsers) {
+    const Home home;
+    for (const char* name : {"tax.pdf", "photos/notes.txt", "conf_talk.png", "frame_order.txt"}) put(home.downloads / name, secret);
+    put(home.downloads / "normal.png", "a name of ours, but no scan");
+    for (const fs::path& scan : {home.library / usersScan, home.library / "reference_scan", home.library / "house" / usersScan}) {
+        put(scan / "export.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+        put(scan / "frame_00000.jpg", secret);
+        put(scan / "frame_00000.json", R"({"frame_index": 0})");
+    }
+    projectAt(home.library / "house");
+    const auto mine = contentsOf(home.path);
+    GetParam().prepare(home.library, home.downloads);
+
+    windowStarts();
+    if (std::vector<std::string> words = GetParam().command; !words.empty()) {
+        words[1] = home.path / words[1];
+        if (words.back() == "--out") words.push_back(home.path / "out");
+        runCommandLine(words);
+    }
+    for (const auto& [name, text] : mine)
+        EXPECT_TRUE(fs::is_directory(home.path / name) || (fs::exists(home.path / name) && *readFile(home.path / name) == text)) << name;
+    for (const auto& entry : fs::recursive_directory_iterator(home.path))
+        if (entry.is_regular_file() && !entry.is_symlink() && *readFile(entry.path()) == secret) {
+            EXPECT_TRUE(mine.contains(entry.path().lexically_relative(home.path))) << entry.path();
+        }
+}
+
+INSTANTIATE_TEST_SUITE_P(Rows, HostileArchive, testing::ValuesIn(archives), [](const auto& info) { return std::string(info.param.name); });
+
+TEST(HonestLinks, WhatLiesOnAnotherDiskIsFinishedAndExported) {
+    const Home home;
+    const fs::path disk = home.path / "disk";
+    wallAt(disk / "scan", head());
+    projectAt(disk / "house");
+    wallAt(disk / "house/room", head(1, 3));
+    for (const char* name : {"scan", "house"}) link(disk / name, home.library / name);
+
+    EXPECT_EQ(capture::interruptedRecordings(), std::vector{home.library / "house/room"});
+    windowStarts();
+    EXPECT_EQ((*Project::init(home.library / "house"))->allScans().size(), 1u);
+    ASSERT_EQ(runCommandLine({"export", "scan", "--to", "folder", "--out", home.path / "out"}), 0);
+    EXPECT_TRUE(fs::exists(disk / "scan/export.obj"));
+    EXPECT_TRUE(contentsOf(home.path / "out/scan") == contentsOf(disk / "scan"));
+}
+
+TEST(HostileName, SteersNoTerminal) {
+    const Home home;
+    const fs::path scan = home.library / "a\033]0;b\a\r\033[K\xC2\x9B" "c";
+    put(scan / "export.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    for (const auto& [command, path] : {std::pair{"info", scan}, {"duplicate", scan}, {"info", scan / "none"}}) {
+        int terminal = -1;
+        const pid_t child = forkpty(&terminal, nullptr, nullptr, nullptr);
+        if (!child) execl(PROGRAM, PROGRAM, command, path.c_str(), nullptr), _exit(99);
+        std::string said;
+        for (char c; read(terminal, &c, 1) == 1;) said += c;
+        close(terminal);
+        waitpid(child, nullptr, 0);
+        EXPECT_NE(said.find("a?]0;b???[K¿c"), said.npos) << command << said;
+        EXPECT_EQ(said.find('\033'), said.npos) << command;
+    }
+}

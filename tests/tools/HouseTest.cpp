@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -77,4 +78,53 @@ TEST(House, IncludesPointDown) {
             }
         }
     EXPECT_GT(arrows, 1000);
+}
+
+// Scans come from anyone. Files are read through OutputFile.h, which asks the fence; what opens a file by its name, starts a
+// program, deletes a folder or reads text as markup does not. Who adds a file or a library here has made sure that nothing foreign
+// gets there, or only in one format that names no other files.
+TEST(House, HasNoOtherDoors) {
+    const struct { std::vector<std::string> words, files; } doors[] = {
+        {{"O_RDONLY", "O_RDWR", "O_WRONLY"},
+         {"core/base/OutputFile.cpp", "core/base/FolderLock.h", "app/recording/Journal.cpp", "app/storage/JournalState.cpp",
+          "app/storage/ScanRun.cpp", "app/refine/ScanPoints.cpp", "platform/net/Browser.cpp"}},
+        {{"fopen(", "freopen(", "gzopen", "fstream", "<QFile>", "QPixmap", "QIcon", "QMovie", "QtMultimedia", "unzOpen", "LoadASCIIFromFile",
+          "LoadBinaryFromFile", "imgcodecs", "FileStorage", "OpenMesh/Core/IO", "png_image_begin_read_from_file"}, {}},
+        {{"QImageReader"}, {"app/maps/MapTiles.cpp"}},
+        {{"open3d/io"}, {"core/geometry/SimpleCloud.cpp"}},
+        {{"videoio"}, {"core/video/module/VideoModule.cpp"}},
+        {{"readNet"}, {"core/ml/Network.cpp"}},
+        {{"zipOpen"}, {"core/exporters/ZipArchive.cpp"}},
+        {{"curl_mime_filedata"}, {"platform/net/Http.cpp"}},
+        {{"fromLocalFile", "\"file:"}, {"app/library/FileChooser.cpp", "app/share/ExportListScreen.cpp", "app/share/ShareFiles.cpp"}},
+        {{"::copy_file(", "fs::copy(", "filesystem::copy("}, {"core/base/OutputFile.cpp", "core/mvicp/CaptureVideo.cpp"}},
+        {{"remove_all("},
+         {"core/base/OutputFile.cpp", "app/storage/FolderCopy.cpp", "app/storage/JournalState.cpp", "app/storage/Project.cpp"}},
+        {{"runProgram(", "openUrl", "QProcess", "popen(", "std::system(", "execv", "execl", "posix_spawn"},
+         {"platform/net/Browser.cpp", "platform/net/Browser.h", "platform/net/WebLogin.cpp", "app/share/ShareFiles.cpp",
+          "app/shell/SettingsViewController.cpp", "app/refine/ScanPoints.cpp", "tools/main.cpp"}},
+        {{"StyledText", "RichText", "MarkdownText", "AutoText"}, {"app/viewer/ProcessScanActionSheetView.qml"}},
+    };
+    // Of these it is known by which words they open files.
+    const std::set<std::string> libraries{"Eigen", "OpenMesh", "ZXing", "arpa", "ceres", "curl", "epoxy", "libsecret", "minizip",
+                                          "nlohmann", "open3d", "opencv2", "sys", "tbb", "unicode"};
+    int used = 0;
+    for (const char* top : {"app", "core", "platform", "tools"})
+        for (const auto& entry : fs::recursive_directory_iterator(fs::path(SOURCES) / top)) {
+            const std::string ending = entry.path().extension(), file = entry.path().lexically_relative(SOURCES);
+            if ((ending != ".h" && ending != ".cpp" && ending != ".qml") || file.starts_with("tools/training/")) continue;
+            std::ifstream lines(entry.path());
+            for (std::string line; std::getline(lines, line);) {
+                if (const size_t slash = line.find('/'); line.starts_with("#include <") && slash < line.find('>')) {
+                    EXPECT_TRUE(libraries.contains(line.substr(10, slash - 10))) << file << " has " << line;
+                }
+                for (const auto& [words, files] : doors)
+                    for (const std::string& word : words) {
+                        if (line.find(word) == line.npos) continue;
+                        ++used;
+                        EXPECT_TRUE(std::ranges::count(files, file)) << file << " has " << word;
+                    }
+            }
+        }
+    EXPECT_GT(used, 30);
 }

@@ -1,6 +1,7 @@
 // Recordings that end in every way there is. The program runs as people run it.
 #include "app/recording/Recording.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/OwnNames.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/SimpleCloud.h"
 #include "core/geometry/SimpleObjMesh.h"
@@ -161,6 +162,8 @@ TEST_P(InterruptedCapture, BecomesTheScanThatItWouldHaveBeen) {
     const std::vector<CameraFrame> frames = scan->loadCameraFrames();
     EXPECT_GE(frames.size() + 1, before);
     EXPECT_GE(images() + 1, before);
+    for (const auto& entry : fs::directory_iterator(folder))   // else a broken save's would remain
+        EXPECT_TRUE(isWorkingFile(entry.path()) || isOwnName(folder, entry.path().filename().native())) << entry.path();
 
     const auto truth = ar::SimulatedScene::named(scene, ar::SimulatedScene::Light::Plain);
     std::vector<float> positions;

@@ -102,6 +102,10 @@ TEST(RecordedSequence, TellsWhatIsWrongAndKeepsWhatWasThere) {
     EXPECT_EQ(runCommandLine({"info", sequence}), 1);
 
     const std::string intrinsics = sequence + "/camera-intrinsics.txt";
+    std::filesystem::rename(intrinsics, folder.path() / "private");
+    std::filesystem::create_symlink("../private", intrinsics);
+    EXPECT_EQ(runCommandLine({"fuse", sequence, "--out", mesh}), 1);
+    std::filesystem::remove(intrinsics);
     for (const char* text : {"", "500 0 320 0 500 240 0 0", "500 0 320 0 nan 240 0 0 1", "500 0 0 0 500 0 320 240 1", "5 0 320 0 5 240 0 0 1"}) {
         ASSERT_TRUE(writeFile(intrinsics, text));
         EXPECT_EQ(runCommandLine({"fuse", sequence, "--out", mesh}), 1) << text;

@@ -41,8 +41,8 @@ Result<std::string> upload(const std::shared_ptr<Scan>& scan, const Arguments& a
     }
     const bool only = arguments.has("images-only"), shows = isatty(STDERR_FILENO) && !wantsJson();
     auto address = OrvalisServerService::uploadScan(*scan, {.withImages = only || arguments.has("images"), .imagesOnly = only, .asCopy = arguments.has("copy")}, job,
-                                                    [shows](const std::string& image) { if (shows) std::fprintf(stderr, "\r\033[KUploading %s", image.c_str()); });
-    if (shows) std::fputs("\r\033[K", stderr);
+                                                    [shows](const std::string& image) { if (shows) clearTerminalLine(), std::fprintf(stderr, "Uploading %s", image.c_str()); });
+    if (shows) clearTerminalLine();
     return address;
 }
 

@@ -5,6 +5,7 @@
 #include "app/share/ExportViewController.h"
 #include "app/share/OrvalisServerService.h"
 #include "app/share/P3dinService.h"
+#include "app/share/ShareFiles.h"
 #include "app/share/SketchfabService.h"
 #include "app/storage/AppSettings.h"
 #include "core/base/Log.h"
@@ -254,4 +255,26 @@ TEST_F(ShareTest, SavesFilesAndHandsThemOn) {
     click("export-PLY");
     answer("Saved", "OK");
     EXPECT_EQ(std::distance(fs::directory_iterator(out.path()), {}), 2);
+}
+
+TEST_F(ShareTest, ATitleAddsNoReceiverToAMail) {
+    const TemporaryFolder out;
+    const fs::path mailer = out.path() / "xdg-email", mailed = out.path() / "xdg-email.got";
+    ASSERT_TRUE(writeFile(mailer, "#!/bin/sh\necho \"$@\" >> \"$0.new\"; mv \"$0.new\" \"$0.got\"\n"));
+    fs::permissions(mailer, fs::perms::owner_all);
+    const QByteArray path = qgetenv("PATH");
+    const auto restore = qScopeGuard([&, folder = exportFolder()] { qputenv("PATH", path), setExportFolder(folder); });
+    qputenv("PATH", out.path().c_str() + (":" + path));
+    setExportFolder(out.path().c_str());
+
+    scan->scanInfo->title = "Chair',bcc='x@example.org',body='";
+    exportAndShare(scan, ExportType::USDZ, {}, "");
+    answer("Saved", "E-Mail");
+    answer("Alert", "OK");
+    EXPECT_FALSE(fs::exists(mailed));
+    scan->scanInfo->title = "Bob's";
+    exportAndShare(scan, ExportType::USDZ, {}, "");
+    answer("Saved", "E-Mail");
+    waitFor([&] { return fs::exists(mailed); });
+    EXPECT_TRUE(readFile(mailed)->ends_with("/Bob's.usdz\n"));
 }

@@ -66,3 +66,12 @@ TEST(VideoFile, DamagedOnesAreToldAndUnfinishedOnesLeaveNothing) {
     auto empty = VideoWriter::create(file, 64, 48, 15);
     EXPECT_FALSE(empty->finish());
 }
+
+TEST(VideoFile, AListOfOtherFilesIsNoVideo) {
+    TemporaryFolder home;
+    auto writer = VideoWriter::create(home.path() / "private.mp4", 64, 48, 15);
+    for (int i = 0; i < 15; ++i) ASSERT_TRUE(writer->add(numbered(i)));
+    ASSERT_TRUE(writer->finish());
+    ASSERT_TRUE(writeFile(home.path() / "frames.mp4", "ffconcat version 1.0\nfile private.mp4\nduration 1\n"));
+    EXPECT_FALSE(VideoReader::open(home.path() / "frames.mp4"));
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+/// Whether `name` ("export.obj", "optimized_poses/frame_00000.json") is one that this program writes into a scan or a project,
+/// and no link lies on the way to it from `folder`. It needn't be there.
+/// A journal may come from anyone and lie anywhere, so nothing else is replaced or deleted on its word.
+/// A new kind of file gets its name in here; until then `exchangeFiles` refuses it.
+bool isOwnName(const std::filesystem::path& folder, std::string_view name);
+
+/// Whether one of the folders between `folder` and `name` is a link.
+bool passesLink(const std::filesystem::path& folder, const std::filesystem::path& name);
