@@ -68,7 +68,7 @@ Cost run(std::vector<std::string> words, const fs::path& folder) {
 /// Copies of a room in a row, recorded one after the other. Their pictures take no space of their own.
 Result<void> build(const Scan& room, int rooms, const fs::path& folder) {
     fs::create_directories(folder);
-    const std::vector<CameraFrame> frames = room.loadCameraFrames();
+    const std::vector<CameraFrame> frames = room.loadCameraFrames(room.url);
     if (frames.empty()) return Failure{"The room has no frames"};
     const int64_t numbers = frames.back().frame_index + 1;
     SimpleObjMesh mesh, all;

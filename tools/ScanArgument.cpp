@@ -70,7 +70,7 @@ NamedDepth openDepth(const std::string& nameOrPath) {
         return depth;
     }
     const auto scan = openModel(nameOrPath);
-    depth.frames = LoadAll(scan->url);
+    depth.frames = LoadWithPosesInUse(scan->url);
     std::erase_if(depth.frames, [](const FrameData& frame) { return frame.depthPath.empty(); });
     depth.hasOffset = scan->hasDepthOffset();
     return depth;

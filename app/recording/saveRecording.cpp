@@ -95,7 +95,7 @@ void mergeWithPreviousScan(const Scan& earlier, NewScan& made) {
     old.applyTransform(made.meshFromSession * sessionFromEarlier);
     const size_t before = made.mesh.numFaces();
     made.mesh.mergeWith(old);
-    made.earlierFrames = transformCameraFrames(earlier.loadCameraFrames(), sessionFromEarlier);
+    made.earlierFrames = transformCameraFrames(earlier.loadCameraFrames(earlier.url), sessionFromEarlier);   // as recorded, like that mesh
     logFormat("Extended scan with %zu old faces, to %zu combined faces ", before, made.mesh.numFaces());
 }
 

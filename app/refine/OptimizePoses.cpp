@@ -3,8 +3,12 @@
 #include "app/storage/AppSettings.h"
 #include "app/storage/ScanRun.h"
 #include "core/BundleAdjustment/BundleAdjustment.h"
+#include "core/geometry/FrameLoader.h"
 #include "core/geometry/ObjText.h"
 #include "core/mvicp/PoseGraph.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace fs = std::filesystem;
 
@@ -17,10 +21,7 @@ Result<void> checkRecordedPoses(const Scan& scan) {
     return {};
 }
 
-bool hasOptimizedPoses(const Scan& scan) {
-    std::error_code error;
-    return fs::is_directory(scan.url / folderName, error);
-}
+bool hasOptimizedPoses(const Scan& scan) { return posesInUse(scan.url) == PoseSource::Optimized; }
 
 Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture, const fs::path& pictures, const Job& job) {
     if (auto recorded = checkRecordedPoses(scan); !recorded) return recorded.failure();
@@ -64,8 +65,26 @@ std::string describe(const PoseReport& report) {
     char text[400];
     std::snprintf(text, sizeof text,
                   "%zu of %zu photographs, %zu pairs that show the same, %zu places seen again.\n"
-                  "The cameras moved by %.1f mm, at most %.1f mm. The photographs fit each other to %.1f mm instead of %.1f mm.",
-                  report.photographs, report.of, report.pairs, report.placesSeenAgain, report.medianMove * 1000, report.farthestMove * 1000,
-                  report.gapAfter * 1000, report.gapBefore * 1000);
-    return text;
+                  "The cameras moved by %.1f mm, at most %.1f mm.",
+                  report.photographs, report.of, report.pairs, report.placesSeenAgain, report.medianMove * 1000, report.farthestMove * 1000);
+    return text + describeFit(report.jumps, report.gapBefore, report.gapAfter);
+}
+
+std::string describeFit(const std::vector<ClosedJump>& jumps, double before, double after) {
+    char closed[200] = "", fit[200] = "";
+    if (!jumps.empty()) {
+        const ClosedJump& widest = *std::ranges::max_element(jumps, {}, &ClosedJump::metres);
+        const std::string which = jumps.size() == 1 ? "A jump of the sensor was closed:"
+                                                    : std::to_string(jumps.size()) + " jumps of the sensor were closed, the widest";
+        std::snprintf(closed, sizeof closed, " %s %.0f cm, after photograph %zu.", which.c_str(), widest.metres * 100, widest.after);
+    }
+    if (std::lround(after * 1e4) < std::lround(before * 1e4))   // medians hide a gain in one place
+        std::snprintf(fit, sizeof fit, " The photographs fit each other to %.1f mm instead of %.1f mm.", after * 1000, before * 1000);
+    return std::string(closed) + fit;
+}
+
+std::string adviceOnMesh(const Scan& scan) {
+    if (!scan.numDepthImages() || !scan.hasDepthForAllFrames())
+        return "The mesh stays as it was and can't be refined without depth: texture the scan again to see it with these poses.";
+    return "The mesh stays as it was: refine the scan again before you texture it.";
 }

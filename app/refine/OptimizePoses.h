@@ -26,3 +26,7 @@ bool hasOptimizedPoses(const Scan& scan);
 
 /// What a run found, in sentences for the user.
 std::string describe(const PoseReport& report);
+/// The sentences on closed jumps and on the misfit in metres, each after a space. Those that have nothing to tell are left out.
+std::string describeFit(const std::vector<ClosedJump>& jumps, double before, double after);
+/// What to tell the user once other poses are in use, since the mesh stays.
+std::string adviceOnMesh(const Scan& scan);

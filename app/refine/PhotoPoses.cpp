@@ -2,6 +2,7 @@
 
 #include "app/refine/OptimizePoses.h"
 #include "app/storage/ScanRun.h"
+#include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
 #include "core/geometry/PairsInView.h"
@@ -16,33 +17,47 @@ namespace fs = std::filesystem;
 namespace {
 const std::string folderName = "zol", posesName = "synth_0.out";
 
-/// How the poses of the bundle fit the frames, against those in use.
-std::optional<FitChange> judged(const Scan& scan, const fs::path& bundle, const Job& job) {
-    std::vector<FrameData> inUse = LoadWithPosesInUse(scan.url), found = LoadAll(scan.url);
-    takeBundlePoses(bundle, found);
-    auto useless = [](const FrameData& frame) { return frame.imagePath.empty() || frame.depthPath.empty(); };
-    std::erase_if(inUse, useless), std::erase_if(found, useless);
-    if (found.size() < 2) return {};
-    const FitScale scale{.sensorOffset = scan.hasDepthOffset()};
-    const Poses before = posesOf(inUse), after = posesOf(found);
+/// How the poses of `found` fit the frames, against those in use.
+FitChange judged(const std::vector<FrameData>& found, const Poses& before, const FitScale& scale, const Job& job) {
+    const Poses after = posesOf(found);
     std::vector<FitView> views(found.size());
     std::vector<std::optional<double>> earlier, later;
     // Places that only the new poses bring together count too: a jump tore them apart.
-    std::vector<ImagePair> pairs = pairsThatMeet(before);
-    const std::vector<ImagePair> met = pairsThatMeet(after);
-    pairs.insert(pairs.end(), met.begin(), met.end());
-    auto order = [](const ImagePair& pair) { return std::pair(pair.image_index0, pair.image_index1); };
-    std::ranges::sort(pairs, {}, order);
-    pairs.erase(std::ranges::unique(pairs, {}, order).begin(), pairs.end());
-    for (const PairBatch& batch : pairBatches(pairs, found.size(), 64)) {
+    const std::vector<ImagePair> near = joined(pairsThatMeet(before), pairsThatMeet(after));
+    for (const PairBatch& batch : pairBatches(joined(near, pairsInView(found, job.part(0, 0))), found.size(), 64)) {
         const std::vector<FrameData> some(found.begin() + long(batch.begin), found.begin() + long(batch.end));
         const Job reading = job.part(float(batch.begin) / float(found.size()), float(batch.end) / float(found.size()));
         std::ranges::move(fitViews(some, scale, reading), views.begin() + long(batch.begin));
-        std::ranges::copy(misfits(views, batch.pairs, before, scale), std::back_inserter(earlier));
-        std::ranges::copy(misfits(views, batch.pairs, after, scale), std::back_inserter(later));
+        std::vector<ImagePair> pairs = batch.pairs;
+        std::erase_if(pairs, [&](const ImagePair& pair) { return !std::ranges::binary_search(near, pair); });
+        for (const Poses* poses : {&before, &after}) pairs = joined(pairs, pairsFromElsewhere(views, batch.pairs, *poses));
+        std::ranges::copy(misfits(views, pairs, before, scale), std::back_inserter(earlier));
+        std::ranges::copy(misfits(views, pairs, after, scale), std::back_inserter(later));
         for (const size_t view : batch.finished) views[view] = {};
     }
-    return FitChange(earlier, later, scale);
+    const FitChange change(earlier, later, scale);
+    logFormat("[sfm] Of %zu pairs %zu are better and %zu worse than in use", change.pairs, change.better, change.worse);
+    return change;
+}
+
+/// What the poses of the bundle would change.
+PhotoPoses compared(const Scan& scan, const sfm::Report& report, const fs::path& bundle, const Job& job) {
+    PhotoPoses poses{report, {}};
+    const std::vector<FrameData> recorded = LoadAll(scan.url);
+    std::vector<FrameData> inUse = LoadWithPosesInUse(scan.url), found = recorded;
+    takeBundlePoses(bundle, found);
+    std::vector<double> moves;
+    for (size_t i = 0; i < found.size(); ++i)
+        if (!found[i].imagePath.empty()) moves.push_back(double((found[i].camera.position - recorded[i].camera.position).norm()));
+    std::ranges::sort(moves);
+    if (!moves.empty()) poses.medianMove = moves[moves.size() / 2], poses.farthestMove = moves.back();
+
+    auto useless = [](const FrameData& frame) { return frame.imagePath.empty() || frame.depthPath.empty(); };
+    std::erase_if(inUse, useless), std::erase_if(found, useless);
+    if (found.size() < 2) return poses;
+    poses.fit = judged(found, posesOf(inUse), {.sensorOffset = scan.hasDepthOffset()}, job);
+    poses.jumps = closedJumps(posesOf(inUse), posesOf(found));
+    return poses;
 }
 }
 
@@ -63,11 +78,10 @@ Result<PhotoPoses> findPhotoPoses(const Scan& scan, const Job& job) {
     if (!report) return report.failure();
     if (bundle2ply(scene / posesName, scene / "sfm_points.ply") != 0) return Failure{"The points can't be written"};
 
-    PhotoPoses poses{*report, judged(scan, scene / posesName, job.part(0.97f, 1)), true};
+    PhotoPoses poses = compared(scan, *report, scene / posesName, job.part(0.97f, 1));
     if (job.cancelled()) return Failure::cancelled();
     std::vector<std::string> outdated;
-    const bool mendsJump = poses.fit && poses.fit->better >= 3 && poses.fit->better >= 5 * poses.fit->worse;
-    if (!poses.fit || poses.fit->isBetter() || mendsJump) {
+    if (!poses.fit || poses.fit->isBetter()) {
         if (poses.fit && hasOptimizedPoses(scan)) outdated.push_back("optimized_poses");
     } else {
         if (!poses.fit->isAsGood()) return Failure{noBetterPoses};
@@ -88,7 +102,7 @@ Result<void> removePhotoPoses(const Scan& scan) {
 }
 
 std::string describe(const PhotoPoses& poses) {
-    char text[200], fit[200] = "";
+    char text[200];
     std::snprintf(text, sizeof text, "%zu of %zu photographs found their place, with %zu points, in %.0f s.", poses.found.placed, poses.found.photographs, poses.found.points,
                   poses.found.seconds);
     std::string found = text;
@@ -99,10 +113,7 @@ std::string describe(const PhotoPoses& poses) {
         found += " No photograph joins the " + std::to_string(poses.found.groups) +
                  " groups that they form; these lie to each other as recorded.";
     if (!poses.used) return found + " These poses are only as good as those in use, which stay. The points are kept.";
-    if (poses.fit && std::lround(poses.fit->after * 1e4) == std::lround(poses.fit->before * 1e4)) return found;   // they hide a jump that was mended
-    if (poses.fit) std::snprintf(fit, sizeof fit, " The photographs fit each other to %.1f mm instead of %.1f mm.", poses.fit->after * 1000, poses.fit->before * 1000);
-    // Without depth nothing tells which poses are right, and few photographs from nearly one place say less than the sensor knew.
-    else if (3 * poses.found.placed < 2 * poses.found.photographs)
-        return found + " With so few, the recorded poses may be better: compare, or remove the new ones.";
-    return found + fit;
+    if (poses.fit) return found + describeFit(poses.jumps, poses.fit->before, poses.fit->after);
+    std::snprintf(text, sizeof text, " The cameras moved by %.1f mm, at most %.1f mm.", poses.medianMove * 1000, poses.farthestMove * 1000);
+    return found + text + " Without depth these poses can't be checked, and the recorded ones may be better.";
 }

@@ -9,6 +9,8 @@ struct PhotoPoses {
     sfm::Report found;
     std::optional<FitChange> fit;   ///< against the poses in use; none for a scan without depth, which can't be judged
     bool used = true;               ///< else they are only as good as the poses in use, which stay, and their points are kept
+    std::vector<ClosedJump> jumps = {};        ///< of the poses in use; told only where there is a `fit`
+    double medianMove = 0, farthestMove = 0;   ///< of the photographs' cameras from where they were recorded, metres
 };
 
 /// Finds the poses of a scan's photographs from the photographs alone, and keeps them with the points that they show in

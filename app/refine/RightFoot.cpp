@@ -39,9 +39,7 @@ Result<Template> loadTemplate() {
 /// The frames with a photograph, with their best poses.
 Result<LoadedFrames> photographedFrames(const fs::path& scan) {
     try {
-        std::error_code error;
-        const fs::path refined = scan / "optimized_poses";
-        LoadedFrames frames = LoadAll(fs::exists(refined, error) ? refined : scan, scan, scan, true);
+        LoadedFrames frames = LoadWithPosesInUse(scan, {}, true);
         if (!frames.empty()) return frames;
     } catch (const std::exception& error) {
         logFormat("[foot] %s", error.what());

@@ -64,8 +64,7 @@ Result<std::optional<size_t>> makePointsOfDepth(const Scan& scan, const Job& job
     if (scan.scanInfo && scan.scanInfo->captureMode == ScanMode::PointCloud && fs::exists(scan.url / "points.ply", error)) return std::optional<size_t>();
     auto run = ScanRun::begin(scan);
     if (!run) return run.failure();
-    const fs::path refined = scan.url / "optimized_poses";
-    const auto count = export_project_ply(fs::is_directory(refined, error) ? refined : scan.url, scan.url, run->folder(), scan.hasDepthOffset(), job);
+    const auto count = export_project_ply(scan.url, scan.url, run->folder(), scan.hasDepthOffset(), job);
     if (!count) return count.failure();
     if (auto finished = run->finish({"points.ply"}); !finished) return finished.failure();
     return std::optional(*count);

@@ -28,12 +28,6 @@ bool present(const fs::path& path) {
     return fs::exists(path, error);
 }
 
-/// Frames with refined poses, when there are any.
-fs::path framesFolder(const Scan& scan) {
-    const fs::path refined = scan.url / "optimized_poses";
-    return present(refined) ? refined : scan.url;
-}
-
 double surfaceOf(const fs::path& path) {
     SimpleObjMesh mesh;
     if (!simple_obj_load(path.c_str(), mesh)) return 0;
@@ -249,7 +243,7 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     args.use_weird_depth_offset = scan.hasDepthOffset();
     args.is_phone = AppUI::isPhone();
     const auto refine = [&](const Job& part) {
-        return step("Refining", part, [&] { return refineScan(framesFolder(scan), scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), part); });
+        return step("Refining", part, [&] { return refineScan(scan.url, scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), part); });
     };
     auto refined = refine(job.part(0, 0.8f));
     if (!refined || args.min_confidence <= 1 || surfaceOf(folder / "export_refined.obj") > 0.95 * surfaceOf(scan.url / "export.obj")) return refined;
@@ -273,7 +267,7 @@ Result<SaveAnchorReturnInfo> TextureScanProcess::make(const Scan& scan, const fs
     if (AppSettings::localSeamLeveling.get()) options |= tex::TEXTURING_LOCAL_SEAM_LEVELING;
     if (AppSettings::gammaCorrection.get()) options |= tex::TEXTURING_GAMMA_CORRECTION;
     if (diagnose) options |= tex::TEXTURING_DIAGNOSE;
-    return step("Texturing", job, [&] { return texture_mesh(*input, framesFolder(scan), scan.url, folder, options, job); });
+    return step("Texturing", job, [&] { return texture_mesh(*input, scan.url, scan.url, folder, options, job); });
 }
 
 double QuickTextureScanProcess::estimatedDuration(const ScanSize& scan) const { return std::max(double(scan.faces) * 0.000012, 4.0); }
@@ -286,7 +280,7 @@ Result<SaveAnchorReturnInfo> QuickTextureScanProcess::make(const Scan& scan, con
     Job job = whole;
     auto input = meshToTexture(scan, mesh, useRefinedMeshIfAvailable, folder, job);
     if (!input) return input.failure();
-    return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, framesFolder(scan), folder, job, scan.url); });
+    return step("Texturing", job, [&] { return (fullMode ? quick_texture_mesh_full : quick_texture_mesh)(*input, scan.url, folder, job, scan.url); });
 }
 
 // --- refine and texture ---

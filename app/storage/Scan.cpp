@@ -14,10 +14,12 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/exporters/MeshToCloud.h"
+#include "core/geometry/FrameLoader.h"
 #include "platform/preferences/Folders.h"
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 #include <cstdio>
 #include <ctime>
 #include <sys/stat.h>
@@ -296,10 +298,15 @@ std::string Scan::exportFileName(std::optional<std::string> extension, const std
 
 std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool requireImages) const {
     std::error_code error;
-    fs::path from = url;
-    if (scanInfo && scanInfo->captureMode == ScanMode::TrueDepth && fs::is_directory(url / "optimized_poses", error))
-        from = url / "optimized_poses";
-    if (!folder.empty()) from = folder;
+    const PoseSource source = folder.empty() ? posesInUse(url) : PoseSource::Recorded;
+    const fs::path from = !folder.empty() ? folder : source == PoseSource::Optimized ? url / "optimized_poses" : url;
+    std::map<std::string, Eigen::Matrix4f> found;   // by the record's name; these poses have no records of their own
+    if (source == PoseSource::Photographs) try {
+        for (const FrameData& frame : LoadWithPosesInUse(url))
+            found[fs::path(frame.jsonPath).filename()] = flipCameraAxes(frame.camera.imagePose);
+    } catch (const std::runtime_error& failure) {
+        logLine(failure.what());   // there is no photograph
+    }
 
     std::vector<std::string> names;
     for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error)) {
@@ -315,6 +322,7 @@ std::vector<CameraFrame> Scan::loadCameraFrames(const fs::path& folder, bool req
         const auto record = readJson(from / names[i]);
         if (!record || !record->is_object()) return;
         CameraFrame frame = cameraFrameFromJson(*record);
+        if (const auto pose = found.find(names[i]); pose != found.end()) frame.cameraPoseARFrame = pose->second;
         std::error_code ignored;
         for (const fs::path& place : {from, url}) {
             fs::path image = place / withImageEnding(names[i]);

@@ -106,8 +106,8 @@ public:
     Result<void> deleteTexturedMesh();
     Result<void> deleteRefinedMesh();
 
-    /// The records of the frames in order, from the refined poses of a `TrueDepth` capture or
-    /// from `folder` when given. Colour images are found in the scan folder too.
+    /// The records of the frames in order, with the poses in use (see `posesInUse`), or as they stand in
+    /// `folder` when given: `url` has the recorded ones. Colour images are found in the scan folder too.
     std::vector<CameraFrame> loadCameraFrames(const std::filesystem::path& folder = {}, bool requireImages = false) const;
 
     /// Writes the best model as a point cloud in the format that the extension names, one point for every `voxelSize` metres.

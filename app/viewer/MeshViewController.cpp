@@ -81,10 +81,8 @@ QString modelVersion(const Scan& scan, MeshViewController::ModelTypeToLoad type)
 }
 
 std::vector<Matrix4f> cameraPoses(const Scan& scan) {
-    bool trueDepth = scan.scanInfo && scan.scanInfo->captureMode == ScanMode::TrueDepth;
     std::vector<Matrix4f> poses;
-    for (const CameraFrame& frame : scan.loadCameraFrames(trueDepth ? scan.url / "optimized_poses" : fs::path()))
-        poses.push_back(frame.cameraPoseARFrame);
+    for (const CameraFrame& frame : scan.loadCameraFrames()) poses.push_back(frame.cameraPoseARFrame);
     return poses;
 }
 }

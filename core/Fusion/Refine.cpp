@@ -43,7 +43,7 @@ SaveAnchorReturnInfo refine(const std::string& framesFolder, const std::string& 
     if (!(args.voxel_size_mm >= 0.5f)) return failed("The voxel size must be at least 1 mm");
     if (!(args.truncation_dist_mm > 0)) return failed("The truncation distance must be more than 0 mm");
     job.report(0);
-    const LoadedFrames frames = LoadAll(framesFolder, depthBase, {}, false, true);
+    const LoadedFrames frames = LoadWithPosesInUse(framesFolder, depthBase);
     Outline outline = Outline::of(frames, args, usualDepth, job.part(0, 0.05f));
     Way way = choose(outline);
     if (way.maxDepth != outline.maxDepth) outline = Outline::of(frames, args, way.maxDepth, job.part(0, 0.05f));
@@ -85,7 +85,7 @@ SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const 
 
 uint64_t refineMemoryEstimate(const std::string& framesFolder, const std::string& depthBase, const RefineMeshArgs& args, const Job& job) {
     try {
-        return memoryFor(Outline::of(LoadAll(framesFolder, depthBase, {}, false, true), args, usualDepth, job), args);
+        return memoryFor(Outline::of(LoadWithPosesInUse(framesFolder, depthBase), args, usualDepth, job), args);
     } catch (const std::exception&) {
         return 0;
     }

@@ -20,7 +20,7 @@ struct RefineMeshArgs {
     bool use_medium_hq = false;           ///< slower, better smoothing and simplification; of `processFramesOpen3d` only
 };
 
-/// Fuse the depth of the frames recorded in `framesFolder` into "export_refined.obj" in `outPath`, then weld,
+/// Fuse the depth of the frames recorded in `framesFolder`, in the poses in use, into "export_refined.obj" in `outPath`, then weld,
 /// smooth and simplify it. Images lie in `depthBase`. Frames whose depth can't be read are left out.
 /// `success` is 0, the reason in `job` and the earlier file as it was, when no mesh came out.
 /// The first takes depth up to `max_depth` and can finish in medium quality; the second takes 5 m and smooths once more.

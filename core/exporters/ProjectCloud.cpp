@@ -107,7 +107,7 @@ private:
 }
 
 Result<size_t> export_project_ply(const std::string& framesFolder, const std::string& imageFolder, const std::string& outFolder, bool hasOffset, const Job& job) try {
-    const LoadedFrames frames = LoadAll(framesFolder, imageFolder, imageFolder, true, true);
+    const LoadedFrames frames = LoadWithPosesInUse(framesFolder, imageFolder, true);
     logFormat("Loaded %zu frames ", frames.size());
     struct Cube {
         ColorCloud cloud;

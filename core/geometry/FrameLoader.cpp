@@ -236,16 +236,26 @@ LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir, co
     return load(jsonDir, depthDir, imageDir, requireImage, useBundlePoses, "The scan has no photographs");
 }
 
-LoadedFrames LoadWithPosesInUse(const std::string& scanFolder) {
+PoseSource posesInUse(const std::string& scanFolder) {
+    std::error_code error;
+    if (fs::is_directory(fs::path(scanFolder) / "optimized_poses", error)) return PoseSource::Optimized;
+    return fs::exists(fs::path(scanFolder) / "zol" / "synth_0.out", error) ? PoseSource::Photographs : PoseSource::Recorded;
+}
+
+LoadedFrames LoadWithPosesInUse(const std::string& scanFolder, const std::string& imageDir, bool requireImage) {
+    const PoseSource source = posesInUse(scanFolder);
+    if (source != PoseSource::Optimized) return LoadAll(scanFolder, imageDir, {}, requireImage, source == PoseSource::Photographs);
     const fs::path optimized = fs::path(scanFolder) / "optimized_poses";
-    const bool hasOptimized = fs::is_directory(optimized);
-    LoadedFrames frames = LoadAll(scanFolder, {}, {}, false, !hasOptimized);
-    if (!hasOptimized) return frames;
+    const bool recordedAny = !frameRecords(scanFolder).empty();   // the front camera doesn't
+    if (!recordedAny) return LoadAll(optimized, imageDir.empty() ? scanFolder : imageDir, {}, requireImage);
+    LoadedFrames frames = LoadAll(scanFolder, imageDir, {}, requireImage);
+    RefinedPoses poses(frames.size());
     parallelFor(frames.size(), [&](size_t i) {
-        Camera2& camera = frames[i].camera;
+        const ImageSize lens{int(frames[i].camera.imageWidth), int(frames[i].camera.imageHeight)};
         const auto record = FrameRecord::read(optimized / fs::path(frames[i].jsonPath).filename());
-        if (record && record->flaw({int(camera.imageWidth), int(camera.imageHeight)}).empty()) camera.setImagePose(flipCameraAxes(*record->cameraPoseARFrame));
+        if (record && record->flaw(lens).empty()) poses[i] = flipCameraAxes(*record->cameraPoseARFrame);
     });
+    applyRefinedPoses(poses, frames);
     return frames;
 }
 

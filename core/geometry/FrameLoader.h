@@ -32,9 +32,13 @@ LoadedFrames LoadAll(const std::string& jsonDir, const std::string& depthDir = {
 /// follow them. They keep theirs when too few are placed. Throws util::Exception when the file can't be read.
 void takeBundlePoses(const std::string& path, std::vector<FrameData>& frames);
 
-/// The frames of a scan with the poses that its processing uses: optimized ones, else those found from the photographs, else
-/// the recorded ones.
-LoadedFrames LoadWithPosesInUse(const std::string& scanFolder);
+enum class PoseSource { Recorded, Photographs, Optimized };
+/// Which poses of a scan count, for all that makes, measures or shows something by its frames: optimized ones, else those found
+/// from the photographs, else the recorded ones.
+PoseSource posesInUse(const std::string& scanFolder);
+/// The frames of a scan with those poses. One whose optimized pose is damaged follows its neighbours. Depth and photographs lie in
+/// `imageDir`, or with the scan when that is empty.
+LoadedFrames LoadWithPosesInUse(const std::string& scanFolder, const std::string& imageDir = {}, bool requireImage = false);
 LoadedFrames LoadAllResized(const std::string& jsonDir, const std::string& resizedDir);
 FramesAndImages LoadFramesAndImages(const std::string& folder);
 

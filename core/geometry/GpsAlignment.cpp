@@ -208,7 +208,7 @@ std::string geoJson(const std::vector<GeodeticPosition>& line) {
 Result<GeoReference> fitToFixes(const std::vector<FrameData>& frames) { return fitted(Track(frames)); }
 
 Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) try {
-    const LoadedFrames frames = LoadAll(scanFolder, "", "", false, true);
+    const LoadedFrames frames = LoadWithPosesInUse(scanFolder);
     const Track track(frames);
     auto reference = fitted(track);
     if (!reference) return reference;
@@ -223,7 +223,7 @@ Result<GeoReference> compute_las_geo_reference(const std::string& scanFolder) tr
 GeoAlignInfo get_arkit_to_gps_alignment(const char* scanFolder, GeoTracks* tracks) {
     GeoAlignInfo info;
     try {
-        const LoadedFrames frames = LoadAll(scanFolder, "", "", false, true);
+        const LoadedFrames frames = LoadWithPosesInUse(scanFolder);
         const Track track(frames);
         info.meanAccuracy = track.meanAccuracy;
         const auto reference = fitted(track);

@@ -8,13 +8,14 @@
 
 static constexpr float falsePose = 0.1f;   // metres, and radians, that no sensor loses between two photographs
 
-/// The turn and move that bring the refined poses closest to the recorded ones.
+/// The turn and move that bring the refined poses closest to the recorded ones, while up stays where the records have it.
 static Eigen::Matrix4d recordedFromRefined(const RefinedPoses& refined, const std::vector<FrameData>& frames) {
     // Each camera counts with its place and three points a metre along its axes, so that even cameras on one line,
     // or all in one place, fix the turn.
     const auto count = std::count_if(refined.begin(), refined.end(), [](auto& pose) { return bool(pose); });
     Eigen::Matrix3Xd from(3, 4 * count), to(3, 4 * count);
     Eigen::Index column = 0;
+    Eigen::Vector3d up(0, 0, 0);   // of the records, among the refined poses
     auto points = [](const Eigen::Matrix4f& pose) {
         Eigen::Matrix<double, 3, 4> points = pose.topRows<3>().cast<double>();
         points.leftCols<3>().colwise() += points.col(3).eval();
@@ -25,8 +26,14 @@ static Eigen::Matrix4d recordedFromRefined(const RefinedPoses& refined, const st
         from.middleCols<4>(column) = points(*refined[i]);
         to.middleCols<4>(column) = points(frames[i].camera.imagePose);
         column += 4;
+        up += (refined[i]->topLeftCorner<3, 3>() * frames[i].camera.imagePose.block<1, 3>(1, 0).transpose()).cast<double>();
     }
-    return Find3DAffineTransform(std::move(from), std::move(to), false);
+    const Eigen::Affine3d closest(Find3DAffineTransform(std::move(from), to, false));
+    if (!(up.norm() > 0)) return closest.matrix();
+    // The sensor knows where up is also when it has lost its place: places that a jump set apart must not tip the scan.
+    const Eigen::Translation3d middle(Eigen::Vector3d(to.rowwise().mean()));
+    const auto level = Eigen::Quaterniond::FromTwoVectors(closest.linear() * up, Eigen::Vector3d::UnitY());
+    return (middle * level * middle.inverse() * closest).matrix();
 }
 
 static void transform(const Eigen::Matrix4d& fit, RefinedPoses& refined) {

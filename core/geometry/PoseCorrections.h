@@ -10,7 +10,7 @@
 using RefinedPoses = std::vector<std::optional<Eigen::Matrix4f>>;
 
 /// Moves all refined poses as one body so that they lie as closely as possible on the recorded ones:
-/// mesh, box and measurements of the scan still fit them.
+/// mesh, box and measurements of the scan still fit them. Up stays where the recorded cameras had it.
 void fitToRecorded(RefinedPoses& refined, const std::vector<FrameData>& frames);
 
 /// The same for poses whose place, direction and size are their own, as a reconstruction from photographs alone has

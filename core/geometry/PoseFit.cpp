@@ -22,7 +22,9 @@ constexpr float alike = 0.8f;                      // cosine of 37 degrees
 constexpr float judgedReach = 0.12f, betterBy = 0.003f;   // metres
 constexpr size_t fewestPoints = 100, fewestShifts = 40;
 constexpr double farthestPair = 1.2, sameWay = 0.8;
-constexpr int farOnes = 4;
+constexpr size_t farOnes = 4;
+constexpr int judgedStep = 5, glanceStep = 3 * judgedStep;   // pixels
+constexpr double leastJump = 0.02;                 // metres
 
 template <class T>
 T median(std::vector<T>& values) {
@@ -41,6 +43,16 @@ float valueAt(const PixelsF& picture, float x, float y) {
 
 Eigen::Vector2f projected(const Eigen::Matrix3f& lens, const Eigen::Vector3f& point) {
     return {point.x() / point.z() * lens(0, 0) + lens(0, 2), point.y() / point.z() * lens(1, 1) + lens(1, 2)};
+}
+
+bool lookAlike(const Eigen::Matrix4d& p, const Eigen::Matrix4d& q) {
+    return (p - q).topRightCorner<3, 1>().norm() < farthestPair && p.col(2).dot(q.col(2)) > sameWay;
+}
+
+/// Adds a few of `far`, spread evenly.
+void addSome(const std::vector<ImagePair>& far, std::vector<ImagePair>& pairs) {
+    const size_t some = std::min(far.size(), farOnes);
+    for (size_t k = 0; k < some; ++k) pairs.push_back(far[(2 * k + 1) * far.size() / (2 * some)]);
 }
 }
 
@@ -163,7 +175,7 @@ std::vector<GreyShift> greyShifts(const FitView& first, const FitView& second, c
 }
 
 std::optional<double> misfit(const FitView& first, const FitView& second, const Eigen::Matrix4f& secondFromFirst, const FitScale& scale) {
-    const SharedPoints points = sharedPoints(first, second, secondFromFirst, {5, 0}, judgedReach * scale.fineness);
+    const SharedPoints points = sharedPoints(first, second, secondFromFirst, {judgedStep, 0}, judgedReach * scale.fineness);
     if (points.size() < fewestPoints) return {};
     std::vector<float> gaps, sideways;
     for (const SharedPoint& point : points) gaps.push_back(std::abs((point.point - point.surface).dot(point.normal)));
@@ -173,22 +185,55 @@ std::optional<double> misfit(const FitView& first, const FitView& second, const 
 
 std::vector<ImagePair> pairsThatMeet(const Poses& poses) {
     std::vector<ImagePair> pairs;
-    auto meet = [&](int i, int j) {
-        const Eigen::Matrix4d &p = poses[size_t(i)], &q = poses[size_t(j)];
-        return (p - q).topRightCorner<3, 1>().norm() < farthestPair && p.col(2).dot(q.col(2)) > sameWay;
-    };
     const int count = int(poses.size());
     for (int i = 0; i < count; ++i) {
-        std::vector<int> far;
-        for (int j = i + 1; j < count; ++j) {
-            if (!meet(i, j)) continue;
-            if (j - i <= pairedNeighbours) pairs.push_back({i, j});
-            else far.push_back(j);
-        }
-        const size_t some = std::min(far.size(), size_t(farOnes));
-        for (size_t k = 0; k < some; ++k) pairs.push_back({i, far[(2 * k + 1) * far.size() / (2 * some)]});
+        std::vector<ImagePair> far;
+        for (int j = i + 1; j < count; ++j)
+            if (lookAlike(poses[size_t(i)], poses[size_t(j)])) (j - i <= pairedNeighbours ? pairs : far).push_back({i, j});
+        addSome(far, pairs);
     }
     return pairs;
+}
+
+std::vector<ImagePair> pairsFromElsewhere(const std::vector<FitView>& views, const std::vector<ImagePair>& candidates, const Poses& poses) {
+    std::vector<std::vector<ImagePair>> far(poses.size());   // by the later frame
+    for (const ImagePair& pair : candidates) {
+        const size_t first = size_t(pair.image_index0), second = size_t(pair.image_index1);
+        if (second - first > pairedNeighbours && !lookAlike(poses[first], poses[second])) far[second].push_back(pair);
+    }
+    parallelFor(far.size(), [&](size_t second) {
+        const Eigen::Matrix4d secondFromWorld = poses[second].inverse();
+        std::erase_if(far[second], [&](const ImagePair& pair) {
+            const size_t first = size_t(pair.image_index0);
+            const Eigen::Matrix4f secondFromFirst = (secondFromWorld * poses[first]).cast<float>();
+            // A glance at every ninth point must promise half as many again as a misfit needs.
+            return 9 * sharedPoints(views[first], views[second], secondFromFirst, {glanceStep, 0}, judgedReach).size() < fewestPoints * 3 / 2;
+        });
+    });
+    std::vector<ImagePair> pairs;
+    for (const auto& some : far) addSome(some, pairs);
+    return pairs;
+}
+
+std::vector<ImagePair> joined(std::vector<ImagePair> pairs, const std::vector<ImagePair>& more) {
+    pairs.insert(pairs.end(), more.begin(), more.end());
+    std::ranges::sort(pairs);
+    pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());
+    return pairs;
+}
+
+std::vector<ClosedJump> closedJumps(const Poses& before, const Poses& after) {
+    const Eigen::Vector4d ahead(0, 0, 1, 1);   // of the camera, so that a turn counts too
+    std::vector<double> changes;
+    for (size_t i = 1; i < before.size(); ++i)
+        changes.push_back(((after[i - 1].inverse() * after[i] - before[i - 1].inverse() * before[i]) * ahead).norm());
+    if (changes.empty()) return {};
+    std::vector<double> sorted = changes;
+    const double least = leastJump + 10 * median(sorted);
+    std::vector<ClosedJump> jumps;
+    for (size_t i = 0; i < changes.size(); ++i)
+        if (changes[i] > least) jumps.push_back({i + 1, changes[i]});
+    return jumps;
 }
 
 std::vector<std::optional<double>> misfits(const std::vector<FitView>& views, const std::vector<ImagePair>& pairs, const Poses& poses, const FitScale& scale) {

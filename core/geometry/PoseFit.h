@@ -4,6 +4,7 @@
 #include "core/base/Pixels.h"
 #include "core/geometry/Camera2.h"
 #include "core/geometry/ImagePair.h"
+#include "core/geometry/PoseReport.h"
 
 #include <optional>
 
@@ -83,6 +84,14 @@ std::optional<double> misfit(const FitView& first, const FitView& second, const 
 constexpr int pairedNeighbours = 5;   ///< frames
 /// The pairs to judge by: cameras within 1.2 m that look the same way, neighbours in the list and up to four far ones for each frame.
 std::vector<ImagePair> pairsThatMeet(const Poses& poses);
+/// The pairs that hold a surface seen again from elsewhere: of `candidates` (see `pairsInView`) that are none of the kind above,
+/// for each frame up to four earlier ones whose depth meets its own. Only the views that the candidates name are needed.
+std::vector<ImagePair> pairsFromElsewhere(const std::vector<FitView>& views, const std::vector<ImagePair>& candidates, const Poses& poses);
+/// The pairs of both lists, each once and in order.
+std::vector<ImagePair> joined(std::vector<ImagePair> pairs, const std::vector<ImagePair>& more);
+
+/// The jumps of the sensor that new poses close: steps from one frame to the next that they change far more than they do others.
+std::vector<ClosedJump> closedJumps(const Poses& before, const Poses& after);
 
 /// The misfit of each pair.
 std::vector<std::optional<double>> misfits(const std::vector<FitView>& views, const std::vector<ImagePair>& pairs, const Poses& poses, const FitScale& scale);
@@ -94,7 +103,9 @@ struct FitChange {
 
     FitChange(const std::vector<std::optional<double>>& before, const std::vector<std::optional<double>>& after, const FitScale& scale);
 
-    /// A tenth of the pairs are better, and five for each one that is worse: medians would pass poses that tear some places.
-    bool isBetter() const { return better > 0 && 10 * better >= pairs && better >= 5 * worse; }
+    /// Five pairs are better for each one that is worse: medians would pass poses that tear some places. A few suffice, since no
+    /// more reach across a jump where the walk doesn't return.
+    bool isBetter() const { return (better >= 3 || gainsWidely()) && better >= 5 * worse; }
+    bool gainsWidely() const { return better > 0 && 10 * better >= pairs; }
     bool isAsGood() const { return pairs > 0 && 10 * worse < pairs; }
 };

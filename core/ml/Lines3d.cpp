@@ -22,7 +22,7 @@ using open3d::geometry::Segment3D;
 constexpr size_t sampleCount = 10, fittedCount = 4;
 constexpr int attempts = 5;
 constexpr float sameSurface = 0.04f;   // how much farther, as a part of the depth
-constexpr double inlierDistance = 0.008, overlapDistance = 0.1;   // metres
+constexpr double inlierDistance = 0.008, overlapDistance = 0.1, beyondDepth = 0.1;   // metres
 
 /// The angle between two directions or their reverse, degrees. 0 when one has none.
 double foldedAngle(const Vector3d& a, const Vector3d& b) {
@@ -88,12 +88,15 @@ ScoredSegment lift_line_to_3d(const DetectedLine& line, const Camera2& camera, c
     }
     if (inliers.empty()) return none;
 
-    // The ends lie where the rays through the line's ends pass it.
+    // The ends lie where the rays through the line's ends pass it, but hardly beyond what the depth bears out: two edges at
+    // different distances can look like one.
     const auto [point, direction] = fit_line_3d(inliers);
     const Line3D fitted(point, direction);
-    auto end = [&](const Eigen::Vector2f& pixel) {
+    const auto [first, last] = std::minmax({fitted.ProjectionParameter(inliers.front()), fitted.ProjectionParameter(inliers.back())});
+    auto end = [&](const Eigen::Vector2f& pixel) -> Vector3d {
         const Segment3D ray(camera.unproject(pixel, 0.01f).cast<double>(), camera.unproject(pixel, 10).cast<double>());
-        return ray.ClosestPoints(fitted).second;
+        const double along = fitted.ProjectionParameter(ray.ClosestPoints(fitted).second);
+        return fitted.Line().pointAt(std::clamp(along, first - beyondDepth, last + beyondDepth));
     };
     support = double(inliers.size()) / double(sampleCount);
     return {line.score, end(line.start), end(line.end)};

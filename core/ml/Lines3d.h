@@ -25,7 +25,7 @@ struct ScoredSegment {
 std::optional<Eigen::Vector3f> sample_depth(const Eigen::Vector2f& pixel, const Camera2& camera, const PixelsF& depth);
 
 /// Finds where a photograph's line lies in the world, by ten places along it. `support` is the part of them, 0 to 1, that lie on
-/// the result; 0 when there is none. Which of them it tries is left to chance.
+/// the result; 0 when there is none. Which of them it tries is left to chance. It ends within 10 cm of the outermost that do.
 ScoredSegment lift_line_to_3d(const DetectedLine& line, const Camera2& camera, const PixelsF& depth, double& support);
 
 /// The best line through at least one point: a point on it and its direction, of length 1.

@@ -57,7 +57,7 @@ Result<std::vector<Line3d>> detectLinesForProject(const std::string& folder, con
     if (!first) return first.failure();
     Detectors detectors(std::move(*first), search.network);
 
-    const LoadedFrames frames = LoadAll(folder, folder, folder, true, false);
+    const LoadedFrames frames = LoadWithPosesInUse(folder, {}, true);
     if (frames.empty()) return Failure{"None of the scan's photographs can be used"};
     frames.tell(job);
 

@@ -23,7 +23,8 @@ struct LineSearch {
     std::filesystem::path network = modelFile("lines_512");
 };
 
-/// The edges that a scan's photographs show, photograph by photograph. Takes the frames from `folder`, which stays as it is.
+/// The edges that a scan's photographs show, photograph by photograph. Takes the frames and the poses in use from `folder`,
+/// which stays as it is.
 Result<std::vector<Line3d>> detectLinesForProject(const std::string& folder, const LineSearch& search, const Job& job = {});
 
 }  // namespace ml

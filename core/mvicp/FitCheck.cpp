@@ -64,7 +64,7 @@ bool earlierFitsBetter(const std::filesystem::path& earlier, const std::vector<F
     const std::vector<ImagePair> pairs = pairsThatMeet(posesOf(now));
     const FitChange change(misfits(views, pairs, posesOf(now), scale), misfits(views, pairs, posesOf(before), scale), scale);
     logFormat(" [mvicp] - Of %zu pairs %zu fit better in the earlier model, and %zu worse", change.pairs, change.better, change.worse);
-    return change.isBetter();
+    return change.isBetter() && change.gainsWidely();
 }
 
 }

@@ -38,5 +38,6 @@ private:
         PoseReport report;
     };
     std::optional<Best> best_;
+    bool jumped_ = false;                           ///< the poses in use have a jump
     bool allFit_ = false;                           ///< nothing that was offered changed any pair for the worse
 };

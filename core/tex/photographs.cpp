@@ -61,7 +61,7 @@ void turn_towards_cameras(std::vector<uint32_t>& faces, std::span<const float> p
 
 LoadedFrames load_photographs(std::span<const float> positions, const std::string& frames_dir, const std::string& images_dir) {
     LoadedFrames frames;
-    if (std::filesystem::is_directory(frames_dir)) frames = LoadAll(frames_dir, images_dir, images_dir, true, true);
+    if (std::filesystem::is_directory(frames_dir)) frames = LoadWithPosesInUse(frames_dir, images_dir, true);
     if (frames.empty()) throw std::runtime_error(frames.leftOut ? "None of the scan's photographs can be used" : "The scan has no photographs");
     check_fit(positions, frames);
     return frames;

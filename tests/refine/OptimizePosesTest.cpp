@@ -7,6 +7,7 @@
 #include "tests/support/FolderContents.h"
 #include "tests/support/WalkError.h"
 
+#include <Eigen/LU>
 #include <gtest/gtest.h>
 
 #include <map>
@@ -84,4 +85,23 @@ TEST_F(OptimizePosesTest, AFrontCameraScanKeepsItsOnlyPoses) {
     EXPECT_FALSE(removeOptimizedPoses(*scan));
     EXPECT_FALSE(optimizePoses(*scan, PoseMethod::Photographs, false));
     EXPECT_TRUE(hasOptimizedPoses(*scan));
+}
+
+// Few pairs reach across the jump, and all others fit already.
+TEST(OptimizePoses, AJumpOnAWalkThatDoesNotReturnIsClosedAndTipsNothing) {
+    const TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("corridor");
+    sample.frames = 120, sample.photographEvery = 1, sample.jump = 0.4f;
+    ASSERT_TRUE(sample.write(folder.path()));
+    const auto scan = Scan::init(folder.path());
+    const auto report = optimizePoses(*scan, PoseMethod::Depth, false);
+    ASSERT_TRUE(report) << report.reason();
+    EXPECT_NE(describe(*report).find("A jump of the sensor was closed: 40 cm, after photograph 60."), std::string::npos) << describe(*report);
+    const auto frames = LoadWithPosesInUse(scan->url);
+    EXPECT_LT(walkError(sample, frames), 0.005f);
+    for (size_t i = 0; i < frames.size(); ++i) {
+        const Eigen::Matrix4f toldFromTrue = flipCameraAxes(frames[i].camera.imagePose) * sample.truePose(double(i)).inverse();
+        EXPECT_LT(std::hypot(toldFromTrue(0, 1), toldFromTrue(2, 1)), 0.003f) << i;   // radians
+    }
+    EXPECT_FALSE(optimizePoses(*scan, PoseMethod::Depth, false));
 }

@@ -1,6 +1,7 @@
 #include "app/refine/PhotoPoses.h"
 
 #include "app/recording/SampleScan.h"
+#include "app/refine/OptimizePoses.h"
 #include "app/storage/FolderCopy.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
@@ -43,6 +44,7 @@ TEST_F(PhotoPosesTest, FindWhereTheSensorReallyWas) {
     EXPECT_LT(error(true), 0.1f * before);
     EXPECT_LT(error(true), 0.0015f);
     EXPECT_TRUE(fs::exists(scan->url / "zol/sfm_points.ply"));
+    EXPECT_EQ(scan->loadCameraFrames()[5].cameraPoseARFrame, flipCameraAxes(LoadWithPosesInUse(scan->url)[5].camera.imagePose));   // as shown
 
     const TemporaryFolder copy;   // has the poses, but not every photograph twice
     copyFolder(scan->url, copy.path(), false, {});
@@ -132,7 +134,13 @@ TEST_F(PhotoPosesTest, RoomsThatNoPhotographJoinsLieAsRecorded) {
         EXPECT_LT((found[i + frames.size()].camera.position - found[i].camera.position - Eigen::Vector3f(5, 0, 0)).norm(), 0.01f) << i;
 }
 
-TEST(PhotoPoses, TellsWhenFewWereFound) {
-    EXPECT_EQ(describe(PhotoPoses{{30, 20, 5000, 12}, {}, true}), "20 of 30 photographs found their place, with 5000 points, in 12 s.");
-    EXPECT_NE(describe(PhotoPoses{{30, 19, 5000, 12}, {}, true}).find("the recorded poses may be better"), std::string::npos);
+TEST_F(PhotoPosesTest, WithoutDepthNothingIsPromised) {
+    for (const FrameData& frame : LoadAll(scan->url)) fs::remove(frame.depthPath);
+    const auto report = findPhotoPoses(*scan);
+    ASSERT_TRUE(report) << report.reason();
+    EXPECT_GT(report->medianMove, 0.002);
+    EXPECT_GT(report->farthestMove, report->medianMove);
+    for (const char* words : {"20 of 20 photographs found their place", "The cameras moved by", "can't be checked", "may be better"})
+        EXPECT_NE(describe(*report).find(words), std::string::npos) << describe(*report);
+    EXPECT_NE(adviceOnMesh(*scan).find("can't be refined"), std::string::npos);
 }

@@ -1,6 +1,8 @@
 #include "app/refine/RightFoot.h"
 
 #include "app/recording/SampleScan.h"
+#include "app/refine/OptimizePoses.h"
+#include "app/refine/PhotoPoses.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "tests/support/FolderContents.h"
@@ -71,6 +73,21 @@ TEST(RightFoot, IsMeasuredByDepthOrByTheMeshAlone) {
     for (const auto& entry : fs::directory_iterator(folder.path()))
         if (entry.path().extension() == ".jpg") fs::remove(entry);
     EXPECT_EQ(findRightFoot(*scan).reason(), "The scan has no photographs");
+}
+
+TEST(RightFoot, IsMeasuredWithThePosesInUse) {
+    TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("foot");
+    sample.photographEvery = 1, sample.jump = 0.03f;
+    sample.sensor.width = 960, sample.sensor.height = 720;
+    ASSERT_TRUE(sample.write(folder.path()));
+    const auto scan = Scan::init(folder.path());
+    for (const bool byPhotographs : {true, false}) {
+        ASSERT_TRUE(byPhotographs ? bool(findPhotoPoses(*scan)) : removePhotoPoses(*scan) && optimizePoses(*scan, PoseMethod::Depth, false));
+        const auto found = findRightFoot(*scan);
+        ASSERT_TRUE(found) << found.reason();
+        EXPECT_NEAR(found->length(), trueLength, 0.005) << byPhotographs;
+    }
 }
 
 TEST(RightFoot, ThatWasSeenFromOneSideOnlyIsntMeasured) {

@@ -414,7 +414,7 @@ TEST_F(ScanTest, RefinedPosesOfATrueDepthCapture) {
     frame.time = 2;
     ASSERT_TRUE(frame.writeJSON(mine->url / "optimized_poses", 0));
     std::ofstream(mine->url / "frame_00000.jpg") << "x";
-    EXPECT_EQ(mine->loadCameraFrames()[0].time, -1);
+    EXPECT_EQ(mine->loadCameraFrames()[0].time, 2);
     EXPECT_TRUE(mine->hasDepthOffset());
     mine->scanInfo->captureMode = ScanMode::TrueDepth;
     EXPECT_FALSE(mine->hasDepthOffset());

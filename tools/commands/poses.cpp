@@ -16,7 +16,7 @@ void poses(const Arguments& arguments) {
     if (remove) {
         if (auto removed = removeOptimizedPoses(*scan); !removed) throw CommandError(removed.reason());
         if (wantsJson()) return printJson({{"removed", folder}});
-        std::puts("The scan has no optimized poses any more.");
+        std::printf("The scan has no optimized poses any more.\n%s\n", adviceOnMesh(*scan).c_str());
         return;
     }
 
@@ -27,9 +27,9 @@ void poses(const Arguments& arguments) {
     if (wantsJson())
         return printJson({{"poses", folder}, {"photographs", report->photographs}, {"pairs", report->pairs}, {"placesSeenAgain", report->placesSeenAgain},
                           {"medianMove", report->medianMove}, {"farthestMove", report->farthestMove}, {"gapBefore", report->gapBefore},
-                          {"gapAfter", report->gapAfter}, {"seconds", seconds}});
-    std::printf("Optimized the poses in %.1f s: %s\nrefine, texture, process and cloud now use them; --remove goes back to the recorded ones.\n",
-                seconds, describe(*report).c_str());
+                          {"gapAfter", report->gapAfter}, {"jumpsClosed", report->jumps.size()}, {"seconds", seconds}});
+    std::printf("Optimized the poses in %.1f s: %s\nrefine, texture, process and cloud now use them; --remove goes back to the recorded ones.\n%s\n",
+                seconds, describe(*report).c_str(), adviceOnMesh(*scan).c_str());
 }
 }
 

@@ -5,6 +5,7 @@
 #include "app/refine/PhotoPoses.h"
 #include "app/shell/Background.h"
 #include "app/shell/Text.h"
+#include "core/geometry/FrameLoader.h"
 
 namespace {
 template <class Report>
@@ -16,6 +17,7 @@ bool tellFailure(const Result<Report>& report) {
 
 /// The front camera records none, so that there is nothing to begin from or to go back to.
 bool hasRecordedPoses(const Viewer& viewer) { return viewer.hasFrames() && !viewer.isFrontCamera(); }
+bool canOptimizePoses(const Viewer& viewer) { return hasRecordedPoses(viewer) && viewer.currentScan()->numDepthImages() > 0; }
 
 void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
     confirm({textureGoes(viewer, ModelChange::DeleteTexture)}, [=, &viewer] {
@@ -24,10 +26,9 @@ void optimizePosesTapped(Viewer& viewer, PoseMethod method) {
             [scan = std::make_shared<Scan>(*viewer.currentScan()), method](const Job& job) {
                 return optimizePoses(*scan, method, true, {}, job);
             },
-                   [viewer = QPointer(&viewer), textured](const Result<PoseReport>& report) {
+                   [viewer = QPointer(&viewer), textured, scan = *viewer.currentScan()](const Result<PoseReport>& report) {
                        if (tellFailure(report)) return;
-                       Shell::get().alert("Poses Optimized",
-                           text(describe(*report)) + "\n\nRefine and texture the scan to see it with its new poses.");
+                       Shell::get().alert("Poses Optimized", text(describe(*report) + "\n\n" + adviceOnMesh(scan)));
                        if (!viewer || !textured) return;
                        viewer->currentScan()->loadScanInfo();
                        viewer->loadScan(Viewer::UntexturedRefinedModel);
@@ -39,16 +40,18 @@ void runZOLTapped(Viewer& viewer) {
     runWithHud("Finding Poses", [scan = *viewer.currentScan()](const Job& job) { return findPhotoPoses(scan, job); },
                [scan = *viewer.currentScan()](const Result<PhotoPoses>& report) {
         if (tellFailure(report)) return;
-        Shell::get().alert("Poses from Photos", text(describe(*report)) + "\n\n" +
+        const QString back = report->fit ? "" : " \"Remove Poses from Photos\" goes back to them.";
+        Shell::get().alert("Poses from Photos", text(describe(*report)) + back + "\n\n" +
                            (!report->used ? "The scan shows what it showed before."
                             : hasOptimizedPoses(scan) ? "The scan also has optimized poses, which take precedence until you remove them."
-                                                      : "Refine and texture the scan to see it with its new poses."));
+                                                      : text(adviceOnMesh(scan))));
     });
 }
 
 void removePoses(Viewer& viewer, const QString& action, Result<void> (*remove)(const Scan&), const QString& message) {
-    viewer.work(action, [scan = *viewer.currentScan(), remove] { return remove(scan); }, [message](const Result<void>& removed) {
-        if (removed) Shell::get().showBanner(message);
+    const Scan scan = *viewer.currentScan();
+    viewer.work(action, [scan, remove] { return remove(scan); }, [scan, message, before = posesInUse(scan.url)](const Result<void>& removed) {
+        if (removed) Shell::get().showBanner(posesInUse(scan.url) == before ? message : message + ". " + text(adviceOnMesh(scan)));
         else Shell::get().alert("Alert", text(removed.reason()));
     });
 }
@@ -56,10 +59,9 @@ void removePoses(Viewer& viewer, const QString& action, Result<void> (*remove)(c
 
 extern const std::vector<ViewerAction> posesActions{
     {.section = "Process", .displayName = "Optimize Poses", .thumbName = "crosshair", .toolDetail = "Mend double walls, by the photos",
-     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Photographs); }, .offered = hasRecordedPoses},
+     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Photographs); }, .offered = canOptimizePoses},
     {.section = "Process", .displayName = "Optimize Poses by Depth", .thumbName = "stack", .toolDetail = "The same by the depth images",
-     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Depth); },
-     .offered = [](const Viewer& viewer) { return hasRecordedPoses(viewer) && viewer.currentScan()->numDepthImages() > 0; }},
+     .run = [](Viewer& viewer) { optimizePosesTapped(viewer, PoseMethod::Depth); }, .offered = canOptimizePoses},
     {.section = "Process", .displayName = "Remove Optimized Poses", .thumbName = "arrow-counter-clockwise",
      .toolDetail = "Back to the recorded ones",
      .run = [](Viewer& viewer) {

@@ -16,10 +16,8 @@ protected:
 };
 
 TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
-    viewer->performMeshAction("Optimize Poses");   // of a scan without depth
-    waitForRun();
-    EXPECT_EQ(text("alert-title"), "Alert");
-    click("alert-OK");
+    for (const MeshActionDefinition& action : meshActions())   // the scan has no depth
+        if (action.displayName.startsWith("Optimize Poses")) { EXPECT_FALSE(viewer->offers(action)) << action.displayName.toStdString(); }
     viewer->performMeshAction("Poses from Photos");   // which show nothing
     waitForRun();
     EXPECT_EQ(text("alert-title"), "Alert");
@@ -40,6 +38,7 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     click("alert-OK");
     waitForRun();
     EXPECT_EQ(text("alert-title"), "Poses Optimized");
+    EXPECT_TRUE(text("alert-message").contains("refine the scan again before you texture it"));
     click("alert-OK");
     EXPECT_FALSE(table->hasTexturedModel());
     EXPECT_TRUE(viewer->hasMesh());
@@ -47,4 +46,5 @@ TEST_F(PosesTest, TheTextureGoesOnceTheNewPosesAreThere) {
     viewer->performMeshAction("Remove Optimized Poses");
     settle();
     EXPECT_FALSE(hasOptimizedPoses(*table));
+    EXPECT_TRUE(text("banner-text").contains("refine the scan again before you texture it"));
 }

@@ -234,6 +234,14 @@ TEST_F(Frames, BundlePosesBelongToThePhotographs) {
         EXPECT_LT((all[i].camera.imagePose - truth[i]).norm(), 0.01f) << i;
     }
 
+    EXPECT_EQ(LoadWithPosesInUse(folder.path())[6].camera.imagePose, all[6].camera.imagePose);
+    std::vector<FrameData> optimized = all;   // which go before them
+    for (FrameData& frame : optimized) frame.camera.setImagePose(pose(0, 1, 0, 0) * frame.camera.imagePose);
+    ASSERT_TRUE(SaveFramesWithPoses(optimized, path("optimized_poses")));
+    ASSERT_TRUE(writeFile(path("optimized_poses/frame_00002.json"), "damaged"));
+    const auto inUse = LoadWithPosesInUse(folder.path());
+    for (size_t i = 0; i < 12; ++i) EXPECT_LT((inUse.at(i).camera.imagePose - optimized[i].camera.imagePose).norm(), 0.01f) << i;
+
     photographed.pop_back();
     bundle(photographed, {true, true, true, true, true});   // of other photographs
     EXPECT_EQ(LoadAll(folder.path(), "", "", false, true)[6].camera.imagePose, recorded[6].camera.imagePose);

@@ -87,6 +87,17 @@ TEST(PoseCorrections, RefinedPosesThatSlidAwayComeBackAsOne) {
     EXPECT_FALSE(refined[2]);
 }
 
+TEST(PoseCorrections, PlacesThatAJumpSetApartDoNotTipTheScan) {
+    auto frames = walk(8);
+    RefinedPoses truth;
+    for (const FrameData& frame : frames) truth.push_back(frame.camera.imagePose);
+    for (size_t i = 4; i < 8; ++i) frames[i].camera.setImagePose(pose({0, 0.05f, 0.4f}, 0) * *truth[i]);
+    RefinedPoses refined = truth, reconstructed = truth;
+    fitToRecorded(refined, frames);
+    ASSERT_TRUE(fitToRecordedPath(reconstructed, frames));
+    for (const RefinedPoses& poses : {refined, reconstructed}) EXPECT_LT((poses[0]->col(1) - truth[0]->col(1)).norm(), 1e-5f);
+}
+
 TEST(Photographs, OneThatCantBeReadIsNamedAndLeftOut) {
     const TemporaryFolder folder;
     std::vector<std::string> logged;

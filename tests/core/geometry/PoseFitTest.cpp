@@ -90,3 +90,24 @@ TEST(JointAlignment, NothingSlidesAlongAWhiteWall) {
         EXPECT_NEAR(settled[i](2, 3), 0, 0.002) << i;
     }
 }
+
+TEST_F(PoseFitTest, ASurfaceSeenAgainFromElsewhereHoldsSolverAndJudge) {
+    // Two visits, from opposite sides of the table; the later one is recorded too high.
+    Poses poses = truth();
+    std::vector<FrameData> frames = LoadAll(folder.path(), {}, {}, true);
+    auto opposite = [&](size_t i) { return i >= 12 && poses[i].col(2).dot(poses[3].col(2)) < 0.3; };
+    for (size_t i = 0; i < frames.size(); ++i)
+        if (i >= 6 && !opposite(i)) std::filesystem::remove(frames[i].imagePath);
+    for (size_t i = 6; i < frames.size(); ++i) frames[i].camera.setImagePose((at(0, 0.02, 0) * poses[i]).cast<float>());
+    ASSERT_TRUE(SaveFramesWithPoses(frames, folder.path()));
+
+    auto run = PoseRun::begin(folder.path(), true, {});
+    ASSERT_TRUE(run) << run.reason();
+    run->settle({});
+    const auto report = run->finish(folder.path() / "optimized_poses");
+    ASSERT_TRUE(report) << report.reason();
+    const auto settled = LoadWithPosesInUse(folder.path());
+    auto tooHigh = [&](size_t i) { return settled[2 * i].camera.position.y() - poses[i](1, 3); };
+    for (size_t i = 12; i < frames.size(); ++i)
+        if (opposite(i)) { EXPECT_NEAR(tooHigh(i), tooHigh(3), 0.003) << i; }
+}

@@ -1,5 +1,7 @@
 #include "app/recording/SampleScan.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
+#include "core/geometry/PoseFiles.h"
 #include "core/ml/Lines3d.h"
 #include "core/ml/ScanLines.h"
 
@@ -111,6 +113,13 @@ TEST(Lines, LieOnTheSurfaceWhereDepthIsKnown) {
         EXPECT_LT((lifted.end - camera.unproject(c.end, c.metres).cast<double>()).norm(), 1e-4);
     }
 
+    // What looks like one line is an edge of the near part and a shorter one of the far part.
+    double borneOut = 0;
+    const ScoredSegment near = lift_line_to_3d({{5, 150}, {320, 150}, 0.7f, 315}, camera, depth, borneOut);
+    EXPECT_EQ(borneOut, 0.6);
+    EXPECT_LT((near.start - camera.unproject({5, 150}, 1).cast<double>()).norm(), 1e-4);
+    EXPECT_LT((near.end - camera.unproject({200, 150}, 1).cast<double>()).norm(), 0.1);
+
     // Missing depth is no surface at the camera.
     const DetectedLine line{{250, 20}, {250, 280}, 0.7f, 260};
     double support = 1;
@@ -165,6 +174,27 @@ TEST(Lines, MergeIntoTheirWholeExtent) {
     EXPECT_EQ(twice[0].length(), 4);
     EXPECT_EQ(twice[1].start, parts[4].start);
     EXPECT_TRUE(merge_segments(std::vector<ScoredSegment>()).empty());
+}
+
+TEST(Lines, AreFoundWithThePosesInUse) {
+    TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("room");
+    sample.frames = 3, sample.photographEvery = 1;
+    ASSERT_TRUE(sample.write(folder.path()));
+    const auto recorded = detectLinesForProject(folder.path(), {});
+    ASSERT_TRUE(recorded && !recorded->empty());
+    std::vector<FrameData> frames = LoadAll(folder.path());
+    const Eigen::Affine3f lift(Eigen::Translation3f(0, 1, 0));
+    for (FrameData& frame : frames) frame.camera.setImagePose(lift * frame.camera.imagePose);
+    ASSERT_TRUE(SaveFramesWithPoses(frames, folder.path() / "optimized_poses"));
+    for (const bool frontCamera : {false, true}) {   // which has no other records
+        for (const FrameData& frame : frames)
+            if (frontCamera) fs::remove(frame.jsonPath);
+        const auto lines = detectLinesForProject(folder.path(), {});
+        ASSERT_TRUE(lines) << lines.reason();
+        ASSERT_EQ(lines->size(), recorded->size());
+        EXPECT_LT((lines->front().start - lift * recorded->front().start).norm(), 0.001f);
+    }
 }
 
 TEST(Lines, ScansWithoutWhatIsNeededSayWhy) {
