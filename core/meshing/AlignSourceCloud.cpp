@@ -5,6 +5,7 @@
 #include "core/meshing/PlaceSearch.h"
 
 #include <algorithm>
+#include <limits>
 #include <open3d/geometry/PointCloud.h>
 
 using open3d::geometry::PointCloud;
@@ -39,12 +40,14 @@ struct Place {
     bool holds(bool colored) const {
         // A plain wall lies on any other, also from behind, and a strip of floor and walls anywhere along them: up to 0.015 firm.
         if (fit.pairs < 300 || fit.paired < 0.03 || fit.firm < 0.02 || !isUpright()) return false;
+        if (fit.lever > 20) return false;   // cuts that only touch are drawn over each other until they share a rim: 25 and more
         const bool exact = fit.contradicting <= 0.005;   // a pale room 28 cm off had 0.008
         if (!colored) return exact && fit.paired >= 2.0 / 3;
         if (exact && fit.agreeing >= 0.8 && fit.alike >= 0.6) return true;
         // A real camera's poses drift and its white wanders; then the patterns must meet. A like corner of one room was 0.75 alike.
         return fit.contradicting <= 0.03 && fit.alike >= 0.78 && fit.detail >= 0.4;
     }
+    double looks() const { return fit.alike + fit.agreeing; }
     double worth(bool colored) const {
         return std::sqrt(double(fit.pairs)) * (colored ? std::atanh(std::clamp(fit.alike, 0.0, 0.99)) : fit.paired) * std::max(0.0, 1 - 3 * fit.contradicting);
     }
@@ -61,8 +64,9 @@ struct Source {
         place.fit = target.fit(fine, place.move, ::fine);
         const PlaceFit& fit = place.fit;
         const Vector3d by = place.move.translation();
-        logFormat(" [icp] %zu pairs (%.3f), agreeing %.2f, alike %.2f, detail %.2f, firm %.3f, contradicting %.3f, moved by %.2f %.2f %.2f",
-                  fit.pairs, fit.paired, fit.agreeing, fit.alike, fit.detail, fit.firm, fit.contradicting, by.x(), by.y(), by.z());
+        logFormat(" [icp] %zu pairs (%.3f), agreeing %.2f, alike %.2f, detail %.2f, firm %.3f, lever %.0f, contradicting %.3f, "
+                  "moved by %.2f %.2f %.2f", fit.pairs, fit.paired, fit.agreeing, fit.alike, fit.detail, fit.firm, fit.lever,
+                  fit.contradicting, by.x(), by.y(), by.z());
         return place;
     }
     /// Adds a place unless it is among them.
@@ -139,12 +143,14 @@ ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target,
     Place best{Isometry3d::Identity(), {}};
     if (SurfacePoints near = all.within(around); !near.points.empty()) found = placesNearby(moving, PlaceTarget(std::move(near), fine));
     if (!job.report(0.4f)) return result;
-    // Of places that look the same, the one where it was put is meant. But it may lie in a like storey by chance: then another looks
-    // better. Without colours one place proves nothing: there must be no other.
-    const double rivalsFrom = colored && found.size() == 1 ? found[0].fit.alike + 0.02 : -1;
-    if (rivalsFrom < 1)
-        for (const Place& place : placesAnywhere(moving, PlaceTarget(all, fine), thinned(to, rough), best, job.part(0.4f, 1)))
-            if (place.fit.alike >= rivalsFrom) moving.keep(found, place);
+    // Of places that look the same, the one where it was put is meant. But it may lie in a like storey by chance: then one above or
+    // below looks better. Without colours one place proves nothing: there must be no other.
+    const bool wasPut = colored && found.size() == 1;
+    const Vector3d beyond = std::numeric_limits<float>::max() * (wasPut ? Vector3d(0, 1, 0) : Vector3d(1, 1, 1));
+    const AlignedBox3d searched(around.min() - beyond, around.max() + beyond);
+    const PlaceTarget there(all.within(searched), fine);
+    for (const Place& place : placesAnywhere(moving, there, thinned(to, rough).within(searched), best, job.part(0.4f, 1)))
+        if (!wasPut || place.looks() > found[0].looks() + 0.02) moving.keep(found, place);
     if (job.cancelled()) return result;
 
     const Place& place = found.empty() ? best : found[0];

@@ -18,6 +18,6 @@ bool isPainted(const SimpleCloud& cloud);
 
 /// Lays `source` on `target`. Both must be upright with the source at `start`; else that may be anywhere. If both are painted,
 /// a strip of shared surface is enough, and of places that look the same the one within a metre of `start` is taken. If not, two
-/// thirds must be shared, in one place only. What is shared must face in all three directions: one or two planes are refused.
-/// A cancelled job ends it soon, without success.
+/// thirds must be shared, in one place only. What is shared must face in all three directions: one or two planes are refused,
+/// as is a mere rim. A cancelled job ends it soon, without success.
 ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target, const Eigen::Matrix4f& start, const Job& job = {});

@@ -178,12 +178,16 @@ PlaceFit PlaceTarget::fit(const SurfacePoints& source, const Isometry3d& place, 
     const double pairs = double(fit.pairs), against = double(std::count(kinds.begin(), kinds.end(), Contradicting));
     fit.paired = pairs / double(kinds.size());
     fit.contradicting = against / (against + pairs);
-    Matrix3d facing = Matrix3d::Zero();
+    // What a small move does to the pairs' distances, and to all points.
+    Sums parting, moving;
     for (size_t i = 0; i < kinds.size(); ++i) {
-        const Vector3d& normal = surface_.normals[partner[i]];
-        if (kinds[i] == Paired && std::abs((place.linear() * source.normals[i]).dot(normal)) > 0.8) facing += normal * normal.transpose();
+        const Vector3d arm = place.linear() * (source.points[i] - source.points[0]), &normal = surface_.normals[partner[i]];
+        for (int k = 0; k < 3; ++k) moving.add(arm, Vector3d::Unit(k), 0, 1 / double(kinds.size()));
+        if (kinds[i] == Paired && std::abs((place.linear() * source.normals[i]).dot(normal)) > 0.8) parting.add(arm, normal, 0, 1 / pairs);
     }
-    fit.firm = Eigen::SelfAdjointEigenSolver<Matrix3d>(facing / pairs, Eigen::EigenvaluesOnly).eigenvalues()[0];
+    fit.firm = Eigen::SelfAdjointEigenSolver<Matrix3d>(parting.squares.bottomRightCorner<3, 3>()).eigenvalues()[0];
+    const double least = Eigen::GeneralizedSelfAdjointEigenSolver<Matrix6d>(parting.squares, moving.squares).eigenvalues()[0];
+    fit.lever = 1 / std::sqrt(std::max(1e-12, least));
     if (source.colors.empty() || surface_.colors.empty()) return fit;
 
     ColorPairs all;

@@ -24,6 +24,7 @@ struct PlaceFit {
     double alike = 0;           ///< correlation of their colours, means removed
     double detail = 0;          ///< the same with the means of each 25 cm removed: patterns, whatever the light and the paint
     double firm = 0;            ///< share of the pairs that face the direction which the fewest face: a third at most, 0 if it can slide
+    double lever = 0;           ///< how many times as far the source can move as the pairs then part: high if they are a narrow rim
     double contradicting = 0;   ///< share of points shortly before or behind a parallel surface of the target
 };
 

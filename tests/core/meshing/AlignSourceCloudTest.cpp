@@ -49,6 +49,8 @@ Change only(const Vector3f& min, const Vector3f& max) {
     };
 }
 
+Change between(float fromX, float toX) { return only({fromX, -9, -9}, {toX, 9, 9}); }
+
 /// Points in a square, 10 cm apart.
 Change strays(const Vector3f& at, int side = 1) {
     return [=](Points& points, Points& colors) {
@@ -68,6 +70,13 @@ Change storeyBelow(float repainted) {
     };
 }
 
+/// Adds its mirror image 3 m lower.
+void otherStoreyBelow(Points& points, Points& colors) {
+    const size_t count = points.size();
+    storeyBelow(0)(points, colors);
+    for (size_t i = count; i < points.size(); ++i) points[i].z() *= -1;
+}
+
 /// As a real camera has it: bent by a centimetre every half metre; brightness wanders by 20 %, red against blue by 25 %.
 void disturbed(Points& points, Points& colors) {
     for (size_t i = 0; i < points.size(); ++i) {
@@ -84,7 +93,7 @@ struct Start {
     Vector3f by;
 };
 const Start inPlace{0, {0, 0, 0}}, nudged{1, {0.05f, 0, 0.02f}}, byHand{-15, {0.4f, 0, 0.3f}}, fresh{137, {2.3f, 0.6f, -1.7f}};
-const Start downstairs{0, {0, -3, 0}};
+const Start downstairs{0, {0, -3, 0}}, onTheNextWall{-90, {-1.65f, 0, -1.65f}};
 
 /// How far the farthest point of the scene ends from its true place, metres; nothing when it is refused.
 std::optional<float> miss(const SimpleCloud& source, const SimpleCloud& target, const Start& start) {
@@ -100,49 +109,53 @@ std::optional<float> miss(const SimpleCloud& source, const SimpleCloud& target, 
     }
     return worst;
 }
+
+enum Outcome { Found, Either, Refused };
+struct Case {
+    const char *what, *scene;
+    float shared, contrast;   // of the whole scene's length: 0.06 is an eighth of each scan
+    std::vector<Start> starts;
+    Outcome outcome;
+    Change source = {}, target = {};
+};
+const Case cases[] = {
+    {"a narrow strip", "room", 0.06f, 1, {inPlace, nudged, byHand, fresh}, Found},
+    {"a strip", "room", 0.12f, 1, {fresh}, Found},
+    {"most", "room", 0.6f, 1, {byHand, fresh}, Found},
+    {"a pale strip", "room", 0.06f, 0.12f, {inPlace, fresh}, Either},
+    {"most, pale", "room", 0.6f, 0.12f, {byHand}, Either},
+    {"like doors", "corridor", 0.12f, 1, {byHand, fresh}, Either},
+    {"like doors, pale", "corridor", 0.2f, 0.12f, {inPlace, fresh}, Either},
+    {"a plain wall with its floor, and another", "table", 1, 1, {onTheNextWall, fresh}, Refused,
+     only({-1.2f, -1, 1}, {1.2f, 2, 2}), only({-2, -1, -1.2f}, {-1, 2, 1.2f})},
+    {"cuts 10 cm apart", "room", 0.3f, 1, {inPlace, fresh}, Refused, between(0.05f, 9), between(-9, -0.05f)},
+    {"pale cuts 10 cm apart", "table", 0.3f, 0.3f, {inPlace, fresh}, Refused, between(0.05f, 9), between(-9, -0.05f)},
+    {"a rim", "room", 0.3f, 1, {inPlace}, Either, between(0.05f, 9), between(-9, 0.35f)},
+    {"an upper storey", "room", 0.3f, 1, {fresh}, Found, {}, otherStoreyBelow},
+    {"put into a like storey", "room", 0.3f, 1, {downstairs}, Refused, {}, storeyBelow(0.2f)},
+    {"put into one of two same storeys", "room", 0.3f, 1, {nudged}, Found, {}, storeyBelow(0)},
+    {"two same storeys", "room", 0.3f, 1, {fresh}, Refused, {}, storeyBelow(0)},
+    {"two same storeys without colours", "room", 0.8f, 0, {inPlace}, Refused, {}, storeyBelow(0)},
+    {"a stray point below the floor", "room", 0.3f, 1, {fresh}, Found, {}, strays({0, -4, 0})},
+    {"things far away", "room", 0.3f, 1, {fresh}, Found, strays({-200, 0, 200}, 10), strays({300, -5, 300}, 25)},
+    {"a real camera", "room", 0.3f, 1, {byHand, fresh}, Found, disturbed},
+};
+void PrintTo(const Case& one, std::ostream* out) { *out << one.what; }
+using AlignSourceCloudPairs = testing::TestWithParam<Case>;
 }
 
 // Two captures of a scene: each place is right or refused, and where they share a strip in colours it is found.
-TEST(AlignSourceCloud, FindsTheTruePlaceOrNone) {
-    enum Outcome { Found, Either, Refused };
-    struct Case {
-        const char *what, *scene;
-        float shared, contrast;   // of the whole scene's length: 0.06 is an eighth of each scan
-        std::vector<Start> starts;
-        Outcome outcome;
-        Change source = {}, target = {};
-    };
-    const Case cases[] = {
-        {"a narrow strip", "room", 0.06f, 1, {inPlace, nudged, byHand, fresh}, Found},
-        {"a strip", "room", 0.12f, 1, {fresh}, Found},
-        {"most", "room", 0.6f, 1, {byHand, fresh}, Found},
-        {"a pale strip", "room", 0.06f, 0.12f, {inPlace, fresh}, Either},
-        {"most, pale", "room", 0.6f, 0.12f, {byHand}, Either},
-        {"like doors", "corridor", 0.12f, 1, {byHand, fresh}, Either},
-        {"like doors, pale", "corridor", 0.2f, 0.12f, {inPlace, fresh}, Either},
-        {"a plain wall with its floor, and another", "table", 1, 1, {inPlace, fresh}, Refused,
-         only({-1.2f, -1, 1}, {1.2f, 2, 2}), only({-2, -1, -1.2f}, {-1, 2, 1.2f})},
-        {"cuts 10 cm apart", "room", -0.025f, 1, {inPlace, fresh}, Refused},
-        {"pale cuts 10 cm apart", "table", -0.028f, 0.3f, {inPlace, fresh}, Refused},
-        {"an upper storey", "room", 0.3f, 1, {fresh}, Found, {}, storeyBelow(0.7f)},
-        {"put into a like storey", "room", 0.3f, 1, {downstairs}, Either, {}, storeyBelow(0.2f)},
-        {"put into one of two same storeys", "room", 0.3f, 1, {nudged}, Found, {}, storeyBelow(0)},
-        {"two same storeys", "room", 0.3f, 1, {fresh}, Refused, {}, storeyBelow(0)},
-        {"two same storeys without colours", "room", 0.8f, 0, {inPlace}, Refused, {}, storeyBelow(0)},
-        {"a stray point below the floor", "room", 0.3f, 1, {fresh}, Found, {}, strays({0, -4, 0})},
-        {"things far away", "room", 0.3f, 1, {fresh}, Found, strays({-200, 0, 200}, 10), strays({300, -5, 300}, 25)},
-        {"a real camera", "room", 0.3f, 1, {byHand, fresh}, Found, disturbed},
-    };
-    for (const Case& one : cases) {
-        const SimpleCloud source = cloudOf(one.scene, 0.5f - one.shared / 2, 1, one.contrast, 1, one.source);
-        const SimpleCloud target = cloudOf(one.scene, 0, 0.5f + one.shared / 2, one.contrast, 2, one.target);
-        for (const Start& start : one.starts) {
-            const auto off = miss(source, target, start);
-            EXPECT_NE(one.outcome, off ? Refused : Found) << one.what << " from " << start.degrees;
-            EXPECT_LT(off.value_or(0), 0.02f) << one.what << " from " << start.degrees;
-        }
+TEST_P(AlignSourceCloudPairs, FindsTheTruePlaceOrNone) {
+    const Case& one = GetParam();
+    const SimpleCloud source = cloudOf(one.scene, 0.5f - one.shared / 2, 1, one.contrast, 1, one.source);
+    const SimpleCloud target = cloudOf(one.scene, 0, 0.5f + one.shared / 2, one.contrast, 2, one.target);
+    for (const Start& start : one.starts) {
+        const auto off = miss(source, target, start);
+        EXPECT_NE(one.outcome, off ? Refused : Found) << "from " << start.degrees;
+        EXPECT_LT(off.value_or(0), 0.02f) << "from " << start.degrees;
     }
 }
+INSTANTIATE_TEST_SUITE_P(, AlignSourceCloudPairs, testing::ValuesIn(cases));
 
 TEST(AlignSourceCloud, RefusesAnotherSceneAndWhatHasNoPointNear) {
     const SimpleCloud room = cloudOf("room", 0, 1, 1, 1), corridor = cloudOf("corridor", 0, 1, 1, 2);
