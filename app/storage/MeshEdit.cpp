@@ -2,6 +2,7 @@
 
 #include "app/storage/Crop.h"
 #include "app/storage/ScanRun.h"
+#include "core/geometry/FrameLoader.h"
 #include "core/meshing/Weld.h"
 
 #include <Eigen/Dense>
@@ -92,7 +93,7 @@ static std::shared_ptr<OrientedBoundingBox> wholeBoxWithout(const Scan& scan, co
     const auto remaining = wholeShape(scan, outdated);
     if (!remaining) return box;
     // Where a crop has taken the place of that model, nothing is left to compare with.
-    const bool otherPoses = fs::exists(scan.url / "optimized_poses", error) || fs::exists(scan.url / "zol", error);
+    const bool otherPoses = posesInUse(scan.url) != PoseSource::Recorded;
     return remaining->boxAfter(otherPoses && carriesCrop(*scan.scanInfo, ScanModel::Refined) ? std::nullopt : wholeShape(scan), box);
 }
 

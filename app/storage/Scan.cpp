@@ -19,9 +19,9 @@
 
 #include <algorithm>
 #include <charconv>
-#include <map>
 #include <cstdio>
 #include <ctime>
+#include <map>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;

@@ -211,8 +211,14 @@ std::vector<ImagePair> pairsFromElsewhere(const std::vector<FitView>& views, con
         });
     });
     std::vector<ImagePair> pairs;
-    for (const auto& some : far) addSome(some, pairs);
-    return pairs;
+    std::vector<std::vector<ImagePair>> ahead(poses.size());   // the same by the earlier frame: a short visit is held whether first or last
+    for (const auto& some : far) {
+        addSome(some, pairs);
+        for (const ImagePair& pair : some) ahead[size_t(pair.image_index0)].push_back(pair);
+    }
+    std::vector<ImagePair> more;
+    for (const auto& some : ahead) addSome(some, more);
+    return joined(std::move(pairs), more);
 }
 
 std::vector<ImagePair> joined(std::vector<ImagePair> pairs, const std::vector<ImagePair>& more) {

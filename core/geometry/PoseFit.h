@@ -85,7 +85,7 @@ constexpr int pairedNeighbours = 5;   ///< frames
 /// The pairs to judge by: cameras within 1.2 m that look the same way, neighbours in the list and up to four far ones for each frame.
 std::vector<ImagePair> pairsThatMeet(const Poses& poses);
 /// The pairs that hold a surface seen again from elsewhere: of `candidates` (see `pairsInView`) that are none of the kind above,
-/// for each frame up to four earlier ones whose depth meets its own. Only the views that the candidates name are needed.
+/// for each frame up to four earlier and four later ones whose depth meets its own. Only the views that the candidates name are needed.
 std::vector<ImagePair> pairsFromElsewhere(const std::vector<FitView>& views, const std::vector<ImagePair>& candidates, const Poses& poses);
 /// The pairs of both lists, each once and in order.
 std::vector<ImagePair> joined(std::vector<ImagePair> pairs, const std::vector<ImagePair>& more);

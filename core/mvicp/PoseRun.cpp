@@ -38,8 +38,7 @@ Result<PoseRun> PoseRun::begin(const std::string& scanFolder, bool sensorOffset,
         for (size_t i = 0; i < pairs.size(); ++i) (i % 4 ? run.solved_ : run.judged_).push_back(pairs[i]);
     run.inUse_ = misfits(run.views_, run.judged_, inUse, run.scale_);
     run.latest_ = misfits(run.views_, run.judged_, closed, run.scale_);
-    run.jumped_ = closed != inUse;
-    if (run.jumped_) run.offer(closed, reportOn(joined(near, far)));   // it stays closed, whatever else the run comes to
+    if (closed != inUse) run.offer(closed, reportOn(joined(near, far)));   // it stays closed, whatever else the run comes to
     if (job.cancelled()) return Failure::cancelled();
     return run;
 }
@@ -50,15 +49,28 @@ void PoseRun::goOnFrom(const Poses& poses) {
 
 void PoseRun::offer(const Poses& poses, const PoseReport& found) {
     const auto now = misfits(views_, judged_, poses, scale_);
-    const FitChange change(inUse_, now, scale_), step(latest_, now, scale_);
+    const Poses inUse = posesOf(records_.photographed);
+    const std::vector<ClosedJump> jumps = closedJumps(inUse, poses);
+    // So few neighbours reach across a jump that all of them must judge it, also those that the solver had.
+    std::vector<ImagePair> across;
+    std::ranges::copy_if(solved_, std::back_inserter(across), [&](const ImagePair& pair) {
+        const size_t first = size_t(pair.image_index0), second = size_t(pair.image_index1);
+        auto between = [&](const ClosedJump& jump) { return first < jump.after && jump.after <= second; };
+        return second - first <= pairedNeighbours && std::ranges::any_of(jumps, between);
+    });
+    auto earlier = inUse_, later = now;
+    std::ranges::copy(misfits(views_, across, inUse, scale_), std::back_inserter(earlier));
+    std::ranges::copy(misfits(views_, across, poses, scale_), std::back_inserter(later));
+    const FitChange change(earlier, later, scale_), step(latest_, now, scale_);
     logFormat("[poses] Of %zu pairs %zu are better and %zu worse than in use, %zu and %zu than before; misfit %.1f mm instead of %.1f mm",
               change.pairs, change.better, change.worse, step.better, step.worse, change.after * 1000, change.before * 1000);
-    allFit_ = allFit_ || (change.pairs && !change.worse && !jumped_);
+    allFit_ = allFit_ || (change.pairs && !change.worse && jumps.empty());
     if (step.better < step.worse) return;
     goOnFrom(poses), latest_ = now;
     if (!change.isBetter()) return;
     best_ = Best{poses, now, found};
     best_->report.of = frames_.size(), best_->report.gapBefore = change.before, best_->report.gapAfter = change.after;
+    best_->report.jumps = jumps;
 }
 
 void PoseRun::settle(const Job& job) {
@@ -68,7 +80,6 @@ void PoseRun::settle(const Job& job) {
 
 Result<PoseReport> PoseRun::finish(const std::string& outputFolder) {
     if (!best_) return Failure{allFit_ ? "The poses can't be made better: the photographs fit together already." : noBetterPoses};
-    best_->report.jumps = closedJumps(posesOf(records_.photographed), best_->poses);
     RefinedPoses refined;
     for (const Eigen::Matrix4d& pose : best_->poses) refined.push_back(pose.cast<float>());
     if (auto written = records_.write(std::move(refined), outputFolder, best_->report); !written) return written.failure();

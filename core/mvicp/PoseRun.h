@@ -38,6 +38,5 @@ private:
         PoseReport report;
     };
     std::optional<Best> best_;
-    bool jumped_ = false;                           ///< the poses in use have a jump
-    bool allFit_ = false;                           ///< nothing that was offered changed any pair for the worse
+    bool allFit_ = false;                           ///< something that was offered closed no jump and made no pair worse
 };

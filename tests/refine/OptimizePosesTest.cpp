@@ -4,6 +4,7 @@
 #include "app/storage/ScanRun.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/FrameLoader.h"
+#include "core/geometry/PoseFiles.h"
 #include "tests/support/FolderContents.h"
 #include "tests/support/WalkError.h"
 
@@ -104,4 +105,20 @@ TEST(OptimizePoses, AJumpOnAWalkThatDoesNotReturnIsClosedAndTipsNothing) {
         EXPECT_LT(std::hypot(toldFromTrue(0, 1), toldFromTrue(2, 1)), 0.003f) << i;   // radians
     }
     EXPECT_FALSE(optimizePoses(*scan, PoseMethod::Depth, false));
+}
+
+// Too small to be seen in the keypoints, and with too few pairs across it to share them out between solver and judge.
+TEST(OptimizePoses, ASmallJumpBeforeTheLastPhotographsIsClosedToo) {
+    const TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("table");
+    sample.frames = 24, sample.photographEvery = 1;
+    ASSERT_TRUE(sample.write(folder.path()));
+    std::vector<FrameData> frames = LoadAll(folder.path());
+    const Eigen::Affine3f jump(Eigen::Translation3f(0.03f, 0.03f, 0.03f));
+    for (size_t i = 22; i < frames.size(); ++i) frames[i].camera.setImagePose(jump * frames[i].camera.imagePose);
+    ASSERT_TRUE(SaveFramesWithPoses(frames, folder.path()));
+    const auto report = optimizePoses(*Scan::init(folder.path()), PoseMethod::Depth, false);
+    ASSERT_TRUE(report) << report.reason();
+    EXPECT_NE(describe(*report).find("5 cm, after photograph 22."), std::string::npos) << describe(*report);
+    EXPECT_LT(walkError(sample, LoadWithPosesInUse(folder.path())), 0.003f);
 }
