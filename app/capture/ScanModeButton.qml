@@ -67,7 +67,7 @@ Rectangle {
                         horizontalAlignment: Text.AlignHCenter
                     }
                 }
-                TapHandler { onTapped: picker.scanModeSelected(modelData.mode) }
+                Tap { onClicked: picker.scanModeSelected(modelData.mode) }
             }
         }
     }

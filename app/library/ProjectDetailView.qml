@@ -137,7 +137,7 @@ Page {
                 radius: 18
                 color: touch.pressed ? Theme.field : Theme.card
                 border { width: row.ListView.isCurrentItem && list.activeFocus ? 2 : 0; color: Theme.accent }
-                TapHandler { id: touch; onTapped: page.screen.openScan(row.value.id) }
+                Tap { id: touch; onClicked: page.screen.openScan(row.value.id) }
                 Image {
                     id: thumbnail
                     x: 10

@@ -54,7 +54,7 @@ Page {
                 name: "check"
                 color: Theme.accent
             }
-            TapHandler { id: touch; onTapped: page.screen.toggle(row.value.id) }
+            Tap { id: touch; onClicked: page.screen.toggle(row.value.id) }
         }
     }
     Text {

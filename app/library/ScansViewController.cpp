@@ -41,6 +41,7 @@ const LibraryScreen::Kind ScansViewController::kind{
 
 ScansViewController::ScansViewController() : LibraryScreen(kind) {
     connect(&Shell::get(), &Shell::scansChanged, this, &ScansViewController::reload);
+    connect(&Shell::get(), &Shell::settingsChanged, this, &ScansViewController::reload);   // what the rows tell, and in which units
 }
 
 LibraryScreen::Loaded ScansViewController::load() {

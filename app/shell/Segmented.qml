@@ -59,7 +59,7 @@ Rectangle {
                 horizontalAlignment: Text.AlignHCenter
                 verticalAlignment: Text.AlignVCenter
                 elide: Text.ElideRight
-                TapHandler { onTapped: control.picked(index) }
+                Tap { onClicked: control.picked(index) }
             }
         }
     }

@@ -41,7 +41,7 @@ Item {
                         horizontalAlignment: Text.AlignHCenter
                     }
                 }
-                TapHandler { onTapped: { row.offset = 0; modelData.run() } }
+                Tap { onClicked: { row.offset = 0; modelData.run() } }
             }
         }
     }
@@ -53,14 +53,11 @@ Item {
         color: tap.pressed && !row.offset ? Theme.field : row.ground
         x: drag.active ? Math.max(-row.reach - 40, Math.min(0, row.offset + drag.activeTranslation.x)) : row.offset
         Behavior on x { enabled: !drag.active; NumberAnimation { duration: Theme.ms(200); easing.type: Easing.OutCubic } }
-        TapHandler {
+        Tap {
             id: tap
-            onTapped: row.offset ? row.offset = 0 : row.tapped(point.modifiers)
+            onClicked: row.offset ? row.offset = 0 : row.tapped(point.modifiers)
+            onRightClicked: row.held(point.scenePosition)
             onLongPressed: row.held(point.scenePosition)
-        }
-        TapHandler {
-            acceptedButtons: Qt.RightButton
-            onTapped: eventPoint => row.held(eventPoint.scenePosition)
         }
         DragHandler {
             id: drag

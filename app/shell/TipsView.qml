@@ -73,7 +73,7 @@ Page {
                 radius: 4
                 color: index === list.currentIndex ? Theme.accent : Theme.field
                 Behavior on width { NumberAnimation { duration: Theme.ms(150) } }
-                TapHandler { onTapped: list.currentIndex = parent.index }
+                Tap { onClicked: list.currentIndex = parent.index }
             }
         }
     }

@@ -54,7 +54,7 @@ Item {
                         font { pixelSize: Theme.compact ? 16 : 18; weight: Font.Bold }
                     }
                     Icon { id: pencil; visible: page.width >= 360; name: "pencil-simple"; size: 16; color: Theme.soft; height: title.height }
-                    TapHandler { onTapped: page.screen.performMeshAction("Rename") }
+                    Tap { onClicked: page.screen.performMeshAction("Rename") }
                 }
                 Text {
                     id: info

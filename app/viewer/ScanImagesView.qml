@@ -74,7 +74,7 @@ Page {
                 clip: true
                 asynchronous: true
             }
-            TapHandler { onTapped: slides.currentIndex = small.index }
+            Tap { onClicked: slides.currentIndex = small.index }
         }
     }
 }

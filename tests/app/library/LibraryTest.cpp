@@ -2,6 +2,7 @@
 #include "tests/app/Screens.h"
 
 #include "app/library/ScansViewController.h"
+#include "app/shell/SettingsViewController.h"
 #include "core/base/OutputFile.h"
 
 #include <QtTest>
@@ -143,6 +144,40 @@ TEST_F(LibraryTest, FavouriteAndNotesReachTheDiskAtOnce) {
     EXPECT_FALSE(saved().meta_code);
     click("back");
     EXPECT_TRUE(has("scan-Chair"));
+}
+
+TEST_F(LibraryTest, AFingerOpensARowOrItsMenuAndNeverBoth) {
+    int finger = 0;   // a touch screen gives each touch a new number
+    const auto tap = [&](QPoint place, int milliseconds = 0) {
+        touch({{++finger, place}});
+        if (milliseconds) QTest::qWait(milliseconds);
+        touch({});
+        settle();
+    };
+    const auto expectTapOpens = [&] {
+        tap(at("scan-Chair"));
+        ASSERT_NE(Shell::get().top(), library);
+        EXPECT_FALSE(has("menu"));
+        press(Qt::Key_Escape);
+        ASSERT_EQ(Shell::get().top(), library);
+    };
+    ASSERT_NO_FATAL_FAILURE(expectTapOpens());
+    tap(at("scan-Chair"), 300);
+    EXPECT_TRUE(has("menu-Rename"));
+    EXPECT_EQ(Shell::get().top(), library);
+    tap({5, 5});
+    EXPECT_FALSE(has("menu"));
+    expectTapOpens();
+}
+
+TEST_F(LibraryTest, RowsFollowTheSettingsAtOnce) {
+    Shell::get().present(new SettingsAdvancedViewController);
+    settle();
+    const QString before = text("info-Chair");
+    click("switch-Measurements on Scan List");
+    EXPECT_NE(text("info-Chair"), before);
+    click("switch-Measurements on Scan List");
+    EXPECT_EQ(text("info-Chair"), before);
 }
 
 TEST_F(LibraryTest, KeysMoveOpenAndComeBack) {
