@@ -160,6 +160,8 @@ Result<ExportedFiles> exportIntoExisting(const Scan& scan, const ExportFormat& f
         const bool all = format.type == ExportType::FOLDER || format.type == ExportType::POINTCLOUD_LAS_GEO;  // that reads every frame's place
         auto snapshot = ScanSnapshot::take(scan, all ? ScanSnapshot::All : ScanSnapshot::Models, work->path());
         if (!snapshot) return snapshot.failure();
+        if (format.type == ExportType::FOLDER)
+            if (auto own = forgetUpload(snapshot->scan().url); !own) return own.failure();
         auto files = exportInto(work->path(), snapshot->scan(), baseName(scan, format, options, false), baseName(scan, format, options, true), format,
                                 options, folder, job);
         if (files && format.type == ExportType::FOLDER && fs::is_symlink(scan.url)) noteLeftOut(scan, job);

@@ -19,12 +19,16 @@
 namespace fs = std::filesystem;
 
 namespace {
-constexpr const char* noModel = "No valid model found";
 constexpr const char *model = "textured_output.obj", *picture = "textured_output.jpg", *library = "textured_output.mtl";
 
 Result<ExportedFiles> outcome(const Result<void>& written, ExportedFiles files, const std::string& trouble = {}) {
     if (written) return files;
     return Failure{trouble.empty() ? written.reason() : trouble + ": " + written.reason()};
+}
+
+Failure noModel(const Scan& scan, const char* otherwise = "No valid model found") {
+    std::error_code error;
+    return Failure{fs::exists(scan.url / "points.ply", error) ? "This scan has no model yet. Process it first" : otherwise};
 }
 
 bool isTextured(const Scan& scan, const ExportOptions& options) { return options.textureEnabled && scan.hasTexturedModel(); }
@@ -79,7 +83,7 @@ Result<ExportedFiles> exportUSDZ(const Scan& scan, const ExportOptions& options,
     const fs::path usdz = target.file("usdz");
     if (isTextured(scan, options)) return outcome(ModelUtils::exportTexturedUSDZ(scan.url / model, scan.url / picture, usdz, job), {usdz});
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{noModel};
+    if (!mesh) return noModel(scan);
     return outcome(ModelUtils::exportUntexturedUSDZ(*mesh, usdz, job), {usdz});
 }
 
@@ -91,14 +95,14 @@ Result<ExportedFiles> exportUSDC(const Scan& scan, const ExportOptions& options,
         return outcome(ModelUtils::exportTexturedUSDC(scan.url / model, texture->filename(), usdc, job), {usdc, *texture});
     }
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{noModel};
+    if (!mesh) return noModel(scan);
     return outcome(ModelUtils::exportUntexturedUSDC(*mesh, usdc, job), {usdc});
 }
 
 /// GLB or glTF, as the extension says.
 Result<ExportedFiles> prepareModelForExport(const Scan& scan, const ExportOptions& options, const fs::path& output, const Job& job) {
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{noModel};
+    if (!mesh) return noModel(scan);
     auto document = GLTFModel::initWithURL(*mesh, isTextured(scan, options));
     if (!document) return document.failure();
     if (job.cancelled()) return Failure::cancelled();
@@ -113,7 +117,7 @@ Result<ExportedFiles> exportGLTF(const Scan& scan, const ExportOptions& options,
 
 Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{noModel};
+    if (!mesh) return noModel(scan);
     const fs::path output = target.file("fbx");
     return outcome(FBXExport(*mesh, output, isTextured(scan, options) ? scan.textureURL() : fs::path(), true, job), {output});
 }
@@ -121,7 +125,7 @@ Result<ExportedFiles> exportFBX(const Scan& scan, const ExportOptions& options, 
 Result<ExportedFiles> exportSTL(const Scan& scan, const ExportOptions&, const ExportTarget& target, const Job& job) {
     const std::string trouble = "There was a problem exporting to STL";
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{trouble + ".\nNo valid file found"};
+    if (!mesh) return Failure{trouble + ".\n" + noModel(scan, "No valid file found").reason};
     const fs::path output = target.file("stl");
     return outcome(convertObjToSTL(*mesh, output, job), {output}, trouble);
 }
@@ -140,7 +144,7 @@ Result<ExportedFiles> exportDAE(const Scan& scan, const ExportOptions& options, 
 
 Result<ExportedFiles> exportOBJ(const Scan& scan, const ExportOptions& options, const ExportTarget& target, const Job& job) {
     const auto source = scan.meshURL();
-    if (!source) return Failure{noModel};
+    if (!source) return noModel(scan);
     if (isTextured(scan, options)) {
         if (!(ReadObjInfo(source->c_str()) >> 32)) return Failure{"\"" + source->string() + "\" has no faces"};
         if (target.archived) return ExportedFiles{scan.url / model, scan.url / picture, scan.url / library};
@@ -163,7 +167,7 @@ Result<ExportedFiles> exportPointCloud(const Scan& scan, const ExportOptions& op
     if (type == ExportType::POINTCLOUD_LAS_GEO && !scan.location())
         return Failure{"This feature requires GPS information.\nEnable GPS tagging from the settings view"};
     const auto mesh = scan.meshURL();
-    if (!mesh) return Failure{noModel};
+    if (!mesh) return noModel(scan);
     const fs::path output = target.file(exportFormat(type).extension);
     PointCloudExportOptions flags{type == ExportType::POINTCLOUD_XYZRGB, type == ExportType::POINTCLOUD_XYZRGB_SPACES,
                                   type == ExportType::POINTCLOUD_LAS_GEO};

@@ -9,6 +9,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <cctype>
 #include <ctime>
 
 namespace fs = std::filesystem;
@@ -145,7 +146,8 @@ Result<std::string> OrvalisServerService::uploadScan(Scan& scan, Options options
     const ScanInfo before = *scan.scanInfo;
     std::string id = identifier(scan);
     if (id.empty()) {
-        scan.scanInfo->uuid = id = newUuid();
+        for (const char c : newUuid()) id += char(std::tolower(c));   // as the server writes them
+        scan.scanInfo->uuid = id;
         if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();  // or the next upload would make a second scan of it
     }
     Upload upload(scan, snapshot->scan(), *server, id, job);

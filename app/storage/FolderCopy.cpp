@@ -1,6 +1,7 @@
 #include "app/storage/FolderCopy.h"
 
 #include "app/storage/FileExchange.h"
+#include "app/storage/Scan.h"
 #include "core/base/Fence.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
@@ -80,6 +81,13 @@ Result<fs::path> duplicateFolder(const fs::path& from, const std::function<void(
     } catch (const std::runtime_error& error) {
         return Failure{"Can't copy \"" + from.filename().string() + "\": " + error.what()};
     }
+}
+
+Result<void> forgetUpload(const fs::path& copy) {
+    const auto scan = Scan::init(copy);
+    if (!scan || !scan->scanInfo || !scan->scanInfo->uuid) return {};
+    scan->scanInfo->uuid.reset();
+    return scan->saveScanInfo();
 }
 
 Result<void> removeFolder(const fs::path& folder) {

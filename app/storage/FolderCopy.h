@@ -18,5 +18,9 @@ int renameToFree(const std::filesystem::path& from, const std::filesystem::path&
 Result<std::filesystem::path> duplicateFolder(const std::filesystem::path& from, const std::function<void(const std::filesystem::path& to)>& snapshot,
                                               const std::function<Result<void>(const std::filesystem::path& copy, int number)>& retitle, const Job& job = {});
 
+/// Makes the copy of a scan a scan of its own: it forgets the original's identifier on the scan server, or its upload would
+/// replace the original there. A folder that is no scan, or was never uploaded, stays as it is.
+Result<void> forgetUpload(const std::filesystem::path& copy);
+
 /// Deletes a folder with everything in it. After a failure it is still listed.
 Result<void> removeFolder(const std::filesystem::path& folder);

@@ -305,6 +305,10 @@ Result<fs::path> Project::duplicate(const Job& job) const {
         }
         takeSnapshot(url, now, files);
     }, [&](const fs::path& copy, int number) -> Result<void> {
+        for (const fs::directory_entry& entry : fs::directory_iterator(copy)) {
+            if (entry.is_symlink() || !entry.is_directory()) continue;
+            if (auto own = forgetUpload(entry.path()); !own) return own;
+        }
         if (!projectInfo.title) return {};
         auto project = init(copy);
         if (!project) return project.failure();

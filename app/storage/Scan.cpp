@@ -151,6 +151,7 @@ std::vector<std::shared_ptr<Scan>> Scan::loadAllScans() {
 Result<fs::path> Scan::duplicate() const {
     if (journalState(url) != JournalState::None) return Failure{"The recording isn't finished yet"};
     return duplicateFolder(url, [&](const fs::path& now) { takeSnapshot(url, now); }, [&](const fs::path& copy, int number) -> Result<void> {
+        if (auto own = forgetUpload(copy); !own) return own;
         if (!scanInfo || !scanInfo->title) return {};
         auto scan = init(copy);
         if (!scan || !scan->scanInfo) return {};

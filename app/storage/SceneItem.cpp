@@ -5,8 +5,9 @@
 #include "core/geometry/MatrixCoding.h"
 #include "platform/preferences/Folders.h"
 
-#include <Eigen/LU>
+#include <Eigen/Geometry>
 #include <atomic>
+#include <cmath>
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -69,7 +70,18 @@ void SceneItem::readFiles(const ScanInfo& info) {
 
 Eigen::Matrix4f placementByRecord(const Scan& scan) {
     const ScanInfo info = scan.scanInfo.value_or(ScanInfo());
-    return info.userTransform.value_or(Eigen::Matrix4f::Identity()) * scan.shownFromCaptured() * info.transformToWorldMap;
+    const Eigen::Matrix4f sceneFromModel = info.userTransform.value_or(Eigen::Matrix4f::Identity());
+    const Eigen::Matrix4f modelFromSession = scan.shownFromCaptured() * info.transformToWorldMap, told = sceneFromModel * modelFromSession;
+    const Eigen::Matrix3f linear = told.topLeftCorner<3, 3>();
+    const float scale = std::cbrt(linear.determinant());
+    if (scale > 0 && linear.isUnitary(1e-4f)) return told;
+    // Scaled back about the model's origin, as it was scaled: what stood on the ground still does.
+    Eigen::Vector4f back(1 / scale, 1 / scale, 1 / scale, 1);
+    if (scale < 0 && linear(1, 1) > 0) back.segment<2>(1) *= -1;   // an upright mirror image stays upright
+    Eigen::Affine3f place(sceneFromModel * back.asDiagonal() * modelFromSession);
+    if (!isInvertible(place.matrix())) return Eigen::Matrix4f::Identity();
+    place.linear() = place.rotation();   // a record may tell of an uneven scale
+    return place.matrix();
 }
 
 std::vector<SceneItemPtr> SceneItem::allDescendants() const {

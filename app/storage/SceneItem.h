@@ -80,7 +80,7 @@ private:
     Eigen::Matrix4f fileFromSession_ = Eigen::Matrix4f::Identity();
 };
 
-/// Where a scan lies that no project has placed yet: as its record tells, else its model shows as it lies in its file.
+/// Where a scan lies that no project has placed yet: as its record tells, else as its model does; always in its true size, unmirrored.
 Eigen::Matrix4f placementByRecord(const Scan& scan);
 
 nlohmann::json toJson(const ScanReference& reference);

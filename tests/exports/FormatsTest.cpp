@@ -362,6 +362,29 @@ TEST(Export, ZipsFilesAndFolders) {
         EXPECT_EQ(readFile(out.path() / name).value(), readFile(box.folder / name).value());
 }
 
+TEST(Export, AllDataLeavesThePageOnTheServerToTheOriginal) {
+    const BoxScan box;
+    const TemporaryFolder out;
+    const auto scan = box.open();
+    scan->scanInfo->uuid = "on the server";
+    ASSERT_TRUE(scan->saveScanInfo());
+    const auto copy = Scan::init(exportTo(*scan, exportFormat(ExportType::FOLDER), {.zipFilesEnabled = false}, out.path()).value().at(0));
+    EXPECT_FALSE(copy->scanInfo->uuid);
+    EXPECT_EQ(copy->scanInfo->title, "My Box");
+    EXPECT_TRUE(box.open()->scanInfo->uuid);
+}
+
+TEST(Export, AScanOfPointsIsToldTheWayToAModel) {
+    const BoxScan box;
+    const TemporaryFolder out;
+    for (const char* name : {"export.obj", "textured_output.obj"}) fs::remove(box.folder / name);
+    ASSERT_TRUE(writeFile(box.folder / "points.ply", ""));
+    for (const ExportFormat& format : exportFormats()) {
+        if (format.type == ExportType::FOLDER || format.type == ExportType::DAE) continue;   // that asks for a texture
+        EXPECT_TRUE(exportTo(*box.open(), format, {}, out.path()).reason().ends_with("Process it first")) << format.title;
+    }
+}
+
 TEST(Export, ModelsFindTheirPictureWhateverTheTitle) {
     const BoxScan box;
     const TemporaryFolder out;

@@ -8,6 +8,7 @@
 #include "platform/preferences/Folders.h"
 #include "tests/storage/Dying.h"
 
+#include <Eigen/Geometry>
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -143,10 +144,42 @@ TEST_F(ProjectTest, AReferenceIsReplacedOnlyByAWholeOne) {
     EXPECT_EQ(points.numPoints(), 80u);
 }
 
+TEST_F(ProjectTest, ScansComeInTheirTrueSizeHoweverTheirModelsWereScaled) {
+    using Eigen::Affine3f, Eigen::Scaling;
+    const Affine3f none = Affine3f::Identity(), placed = Eigen::Translation3f(1, 2, 3) * Eigen::AngleAxisf(0.5f, Eigen::Vector3f::UnitY());
+    const Affine3f turned(placed.linear());
+    const struct { const char* name; Affine3f edit; std::optional<Affine3f> told; Affine3f expected; } cases[] = {
+        {"moved", placed, {}, placed},
+        {"in millimetres", Scaling(1000.f) * placed, {}, placed},
+        {"mirrored", Scaling(-0.5f) * placed, {}, placed},
+        {"mirrored and upright", Scaling(-2.f, 2.f, 2.f) * placed, {}, placed},
+        {"uneven", turned * Scaling(1.f, 2.f, 5.f), {}, turned},
+        {"placed, then scaled", none * Scaling(2.f), placed, placed},
+        {"scaled, then placed", none * Scaling(2.f), placed * Scaling(0.5f), placed},
+    };
+    for (const auto& one : cases) {
+        const auto edited = scan(one.name);
+        fs::copy_file(edited->url / "export.obj", edited->url / "textured_output.obj");
+        edited->scanInfo->editTransform = one.edit.matrix();
+        if (one.told) edited->scanInfo->userTransform = one.told->matrix();
+        ASSERT_TRUE(edited->saveScanInfo());
+        ASSERT_TRUE(project->addScan(*edited));
+        const auto later = reopened();
+        later->loadScene();
+        const Eigen::Matrix4f place = later->projectInfo.scene->children.back()->sceneFromFile();
+        EXPECT_TRUE(place.isApprox(one.expected.matrix(), 1e-4f)) << one.name << "\n" << place;
+    }
+}
+
 TEST_F(ProjectTest, CopiesHaveScansOfTheirOwn) {
-    ASSERT_TRUE(project->addScan(*scan("captured", project->url)));
-    ASSERT_TRUE(project->addScan(*scan("library")));
+    for (const auto& uploaded : {scan("captured", project->url), scan("library")}) {
+        uploaded->scanInfo->uuid = "on the server";
+        ASSERT_TRUE(uploaded->saveScanInfo());
+        ASSERT_TRUE(project->addScan(*uploaded));
+    }
     const auto copy = *Project::init(*project->duplicate());
+    EXPECT_FALSE(Scan::init(copy->url / "captured")->scanInfo->uuid);
+    for (const auto& original : project->allScans()) EXPECT_TRUE(original->scanInfo->uuid);
     EXPECT_EQ(copy->projectInfo.title, "House 2");
     ASSERT_EQ(copy->allScans().size(), 2u);
     ASSERT_TRUE(copy->removeScan(*copy->allScans()[0]));

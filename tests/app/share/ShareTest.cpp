@@ -193,6 +193,16 @@ TEST_F(ShareTest, RefusalsAreNoSuccess) {
     EXPECT_EQ(P3dinService::uploadModel(*scan, {}).reason(), "The setting \"p3dinUploadAddress\" is empty");
 }
 
+TEST_F(ShareTest, AScanKeepsItsPageOnTheServerAndItsCopyGetsAnother) {
+    const std::string id = "3F2504E0-4F89-41D3-9A0C-0305E82C3301";   // some records have capitals
+    scan->scanInfo->uuid = id;
+    scan->scanInfo->title.reset();
+    ASSERT_TRUE(scan->saveScanInfo());
+    const auto copy = Scan::init(scan->duplicate().value());
+    EXPECT_EQ(OrvalisServerService::uploadScan(*copy, {}, {}).value().find(id), id.npos);
+    EXPECT_EQ(OrvalisServerService::uploadScan(*Scan::init(scan->url), {}, {}).value(), server.address + "/scans/scan/" + id);
+}
+
 TEST_F(ShareTest, ScanServerGetsTheWholeScan) {
     const size_t images = scan->numFrameImages();
     ASSERT_GT(images, 1u);
@@ -202,6 +212,7 @@ TEST_F(ShareTest, ScanServerGetsTheWholeScan) {
     ASSERT_TRUE(address) << address.reason();
     const std::string id = OrvalisServerService::identifier(*Scan::init(scan->url));
     EXPECT_EQ(id.size(), 36u);
+    EXPECT_EQ(id.find_first_not_of("0123456789abcdef-"), id.npos) << id;
     EXPECT_EQ(*address, server.address + "/scans/scan/" + id);
 
     auto requests = server.requests();
