@@ -178,11 +178,12 @@ PlaceFit PlaceTarget::fit(const SurfacePoints& source, const Isometry3d& place, 
     const double pairs = double(fit.pairs), against = double(std::count(kinds.begin(), kinds.end(), Contradicting));
     fit.paired = pairs / double(kinds.size());
     fit.contradicting = against / (against + pairs);
-    // What a small move does to the pairs' distances, and to all points.
+    // What a small move does to the pairs' distances, and to all points but strays far away.
     Sums parting, moving;
+    const Vector3d pivot = source.points[size_t(std::find(kinds.begin(), kinds.end(), Paired) - kinds.begin())];
     for (size_t i = 0; i < kinds.size(); ++i) {
-        const Vector3d arm = place.linear() * (source.points[i] - source.points[0]), &normal = surface_.normals[partner[i]];
-        for (int k = 0; k < 3; ++k) moving.add(arm, Vector3d::Unit(k), 0, 1 / double(kinds.size()));
+        const Vector3d arm = place.linear() * (source.points[i] - pivot), &normal = surface_.normals[partner[i]];
+        for (int k = 0; k < 3 && arm.norm() < 30; ++k) moving.add(arm, Vector3d::Unit(k), 0, 1 / double(kinds.size()));
         if (kinds[i] == Paired && std::abs((place.linear() * source.normals[i]).dot(normal)) > 0.8) parting.add(arm, normal, 0, 1 / pairs);
     }
     fit.firm = Eigen::SelfAdjointEigenSolver<Matrix3d>(parting.squares.bottomRightCorner<3, 3>()).eigenvalues()[0];
