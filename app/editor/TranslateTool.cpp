@@ -27,7 +27,7 @@ void TranslateTool::wheelMoved(double delta) {
     const Vector3f axis = Vector3f::Unit(segments[1].current);
     Eigen::Affine3f next(transform_);
     if (segments[0].current == Translate) {
-        next.pretranslate(axis * step * 0.05f);
+        next.pretranslate(axis * step * 0.005f);
     } else if (segments[0].current == Rotate) {
         next.rotate(Eigen::AngleAxisf(step * 0.005f, axis));
     } else {

@@ -97,8 +97,11 @@ std::string sixDecimals(double value) {
 Result<ScanOnEarth> ScanOnEarth::find(const Scan& scan) {
     ScanOnEarth found;
     found.place = get_arkit_to_gps_alignment(scan.url.c_str(), &found.tracks);
-    if (!found.place.success) return Failure{"The GPS signal was too weak to find the place\nTake a longer scan outdoors."};
-    return found;
+    if (found.place.success) return found;
+    const auto frames = scan.loadCameraFrames({}, false);
+    if (std::none_of(frames.begin(), frames.end(), [](const CameraFrame& frame) { return frame.hasGPS; }))
+        return Failure{"This scan has no GPS information\nScans get it while \"GPS Tag Scans\" is on in the settings."};
+    return Failure{"The GPS signal was too weak to find the place\nTake a longer scan outdoors."};
 }
 
 std::string ScanOnEarth::accuracyText() const {

@@ -405,6 +405,7 @@ void Gl::setMatrices(const Frame& frame, const DrawItem& item) const {
     glUniformMatrix4fv(0, 1, false, clipFromModel.data());
     glUniformMatrix4fv(1, 1, false, viewFromModel.data());
     glUniformMatrix4fv(2, 1, false, item.worldFromModel.data());
+    glFrontFace(item.worldFromModel.topLeftCorner<3, 3>().determinant() < 0 ? GL_CW : GL_CCW);   // a mirror turns every face round
     const float scale = item.worldFromModel.col(0).head<3>().norm();
     // The fewer points, the larger: a cloud keeps its look.
     glUniform3f(3, item.geometry->data().pointSize * std::sqrt(float(pointStep_)) * scale * frame.clipFromView(1, 1) * float(frame.height) / 2, 1.5f, pointStep_ > 1 ? 5.f : 7.f);

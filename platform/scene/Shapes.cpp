@@ -227,9 +227,24 @@ PixelsF shadowBelow(const Box& box, const std::vector<const DrawItem*>& casters,
     return shadow;
 }
 
+/// The height on which a cloud stands: its lowest thousandth may be stray points.
+float cloudFoot(const DrawItem& item) {
+    const Geometry& geometry = *item.geometry;
+    std::vector<float> heights;
+    for (size_t i = 0; i < geometry.numVertices(); ++i)
+        if (const float y = item.worldFromModel.row(1).dot(geometry.position(i).homogeneous()); std::isfinite(y)) heights.push_back(y);
+    if (heights.empty()) return -INFINITY;
+    const auto foot = heights.begin() + ptrdiff_t(heights.size() / 1000);
+    std::nth_element(heights.begin(), foot, heights.end());
+    return *foot;
 }
 
-DrawItem ground(const Box& box, const std::vector<const DrawItem*>& casters, const Color& color) {
+}
+
+DrawItem ground(const Box& bounds, const std::vector<const DrawItem*>& casters, const Color& color) {
+    Box box = bounds;
+    if (casters.size() == 1 && casters[0]->geometry->data().primitive == Primitive::Points)
+        box.low.y() = std::max(box.low.y(), cloudFoot(*casters[0]));
     const float wide = std::max({box.high.x() - box.low.x(), box.high.z() - box.low.z(), (box.high.y() - box.low.y()) / 2, 0.05f});
     const float shadowHalf = wide * 1.1f, reach = wide * 4;
     // Cells of a round size, about five below the model.

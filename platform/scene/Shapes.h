@@ -41,7 +41,7 @@ MeshModel toScnGeometry(const std::shared_ptr<const SimpleMesh>& mesh, const Mes
 /// Reads a JPEG or PNG file as texture. One wider or higher than `most` pixels is read at half, quarter or eighth size.
 Result<TexturePtr> readTexture(const std::filesystem::path& path, int most = 1 << 30);
 
-/// A floor below `box`, drawn as a soft grid with the shadow that `casters` throw on it.
+/// A floor below `box`, drawn as a soft grid with the shadow that `casters` throw on it. A cloud's lowest points may lie under it.
 DrawItem ground(const Box& box, const std::vector<const DrawItem*>& casters, const Color& color);
 
 }

@@ -1,3 +1,4 @@
+#include "app/storage/CameraFrame.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "core/geometry/ObjText.h"
@@ -5,6 +6,8 @@
 #include "tools/Command.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
 
 namespace fs = std::filesystem;
 
@@ -46,4 +49,23 @@ TEST(CropCommand, CutsMovesAndRefusesWithoutHarm) {
     EXPECT_FLOAT_EQ(width(), 1);
     EXPECT_EQ(run({"transform", "wall", "--scale", "0.01", "--turn", "z=45", "--move", "5,0,0", "--ground", "--centre"}), 0);
     EXPECT_NEAR(width(), 0.01414f, 1e-5);
+}
+
+TEST(CropCommand, AMovedModelIsViewedAsBefore) {
+    TemporaryFolder documents;
+    const fs::path scan = documents.path() / "wall", png = documents.path() / "view.png";
+    fs::create_directory(scan);
+    const std::string wall = "v -1 -1 -2\nv 1 -1 -2\nv 1 1 -2\nv -1 1 -2\nvt 0 0\nf 1/1 2/1 3/1 4/1\n";
+    for (const char* name : {"export.obj", "textured_output.obj"}) ASSERT_TRUE(writeFile(scan / name, wall));
+    ASSERT_TRUE(writeJpeg(scan / "textured_output.jpg", Pixels8(8, 8, 3)));
+    ASSERT_TRUE(CameraFrame().writeJSON(scan, 0));
+    auto blackSeen = [&] {
+        EXPECT_EQ(runCommandLine({"view", scan, "--png", png, "--size", "400x300"}), 0);
+        const Pixels8 picture = readImage(png).value();
+        return double(std::count_if(picture.data.begin(), picture.data.end(), [](uint8_t value) { return value < 60; }));
+    };
+    const double before = blackSeen();
+    EXPECT_GT(before, 10000);
+    ASSERT_EQ(runCommandLine({"transform", scan, "--scale", "0.1", "--turn", "y=120", "--move", "5,0,0"}), 0);
+    EXPECT_NEAR(blackSeen(), before, before / 50);
 }

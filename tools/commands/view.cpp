@@ -1,3 +1,5 @@
+#include "app/storage/Crop.h"
+#include "app/storage/EditedModel.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
 #include "platform/scene/ModelFile.h"
@@ -25,6 +27,7 @@ T orFail(Result<T> result) {
 
 struct Model : ModelFile {
     std::vector<Eigen::Matrix4f> cameras;   ///< world-from-camera poses of the scan's frames
+    Eigen::Matrix4f shownFromCaptured = Eigen::Matrix4f::Identity();
 };
 
 Model load(const std::string& name) {
@@ -37,7 +40,9 @@ Model load(const std::string& name) {
     if (!file && fs::exists(scan->url / "points.ply")) file = scan->url / "points.ply";
     if (!file) throw CommandError("Could not find a model file in \"" + name + "\"");
     Model model{orFail(readModel(*file, scan->textureURL())), {}};
-    for (const CameraFrame& frame : scan->loadCameraFrames()) model.cameras.push_back(frame.cameraPoseARFrame);
+    if (!scan->scanInfo || !carriesCrop(*scan->scanInfo, shownModel(*scan)))   // else the photographs looked at what is gone
+        for (const CameraFrame& frame : scan->loadCameraFrames()) model.cameras.push_back(frame.cameraPoseARFrame);
+    model.shownFromCaptured = scan->shownFromCaptured();
     return model;
 }
 
@@ -95,7 +100,12 @@ void view(const Arguments& arguments) {
 
     const Box& box = model.geometry->bounds();
     if (from == "best") {
+        // The view is found where the scan was captured, and carried along with an edited model.
+        node->setTransform(model.shownFromCaptured.inverse());
         setBestCameraPose(view, *node, model.cameras);
+        node->setTransform(Eigen::Matrix4f::Identity());
+        const Eigen::Matrix4f pose = poseBesideModel(model.shownFromCaptured, view.pointOfView->transform());
+        view.pointOfView->setTransform(lookAt(pose.col(3).head<3>(), (pose.col(3) - pose.col(2)).head<3>(), {0, 1, 0}, pose));
     } else {
         const Eigen::Vector3f direction = from == "front" ? Eigen::Vector3f(0, 0, -1) : from == "top" ? Eigen::Vector3f(0, -1, 0) : Eigen::Vector3f(1, 0, 0);
         view.pointOfView->setTransform(showAll(box, direction, *view.pointOfView->camera(), float(width) / float(height)));

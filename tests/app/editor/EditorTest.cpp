@@ -123,7 +123,7 @@ TEST_F(EditorTest, WhatIsSavedTellsHowItWasMoved) {
     EXPECT_EQ(reopened->scanInfo->editStatusTexturedModel, ScanInfo::EditStatus::Edited);
     const Eigen::Matrix4f moved = *reopened->scanInfo->editTransform;
     EXPECT_NEAR(moved(0, 0), 0.01f, 1e-5);
-    EXPECT_NEAR(moved(1, 3), 1, 1e-5);
+    EXPECT_NEAR(moved(1, 3), 0.1f, 1e-5);
     const EditedModel back = EditedModel::open(*reopened)->moved(moved.inverse());
     SimpleMesh captured;
     ASSERT_EQ(captured.loadObj(scan->url / "export.obj"), 0);

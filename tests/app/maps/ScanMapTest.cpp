@@ -6,6 +6,7 @@
 #include "app/maps/WKMapViewController.h"
 #include "app/recording/SampleScan.h"
 #include "app/viewer/MeshViewController.h"
+#include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Pixels.h"
 #include "platform/preferences/Folders.h"
@@ -162,16 +163,22 @@ TEST_F(ScanMapTest, OpensAPageInTheBrowserThatNoTextCanTakeOver) {
     for (const char* name : {"model.glb", "index_out.html"}) EXPECT_FALSE(fs::exists(scan->url / name));
 }
 
-TEST_F(ScanMapTest, WithoutFixesItSaysSo) {
-    for (const auto& entry : fs::directory_iterator(scan->url)) {
-        if (!entry.path().filename().string().starts_with("frame_") || entry.path().extension() != ".json") continue;
-        std::string record = readFile(entry.path()).value();
-        if (const size_t at = record.find("\"hasGPS\""); at != record.npos) record.replace(at, 8, "\"hadGPS\"");
-        ASSERT_TRUE(writeFile(entry.path(), record));
-    }
-    Shell::get().present(new WKMapViewController(scan), Layer::FullScreen);
-    settle();
-    EXPECT_EQ(text("alert-message"), "The GPS signal was too weak to find the place\nTake a longer scan outdoors.");
-    click("alert-OK");
-    EXPECT_FALSE(item("openInBrowser")->isEnabled());
+TEST_F(ScanMapTest, WithoutAPlaceItSaysWhy) {
+    const auto saysWith = [&](const char* key, const nlohmann::json& value) {
+        for (const auto& entry : fs::directory_iterator(scan->url)) {
+            if (!entry.path().filename().string().starts_with("frame_") || entry.path().extension() != ".json") continue;
+            nlohmann::json record = readJson(entry.path()).value();
+            record[key] = value;
+            EXPECT_TRUE(writeJson(entry.path(), record));
+        }
+        Shell::get().present(new WKMapViewController(scan), Layer::FullScreen);
+        settle();
+        const QString message = text("alert-message");
+        click("alert-OK");
+        EXPECT_FALSE(item("openInBrowser")->isEnabled());
+        press(Qt::Key_Escape);
+        return message;
+    };
+    EXPECT_EQ(saysWith("horizontalAccuracy", 500), "The GPS signal was too weak to find the place\nTake a longer scan outdoors.");
+    EXPECT_TRUE(saysWith("hasGPS", false).contains("\"GPS Tag Scans\""));
 }

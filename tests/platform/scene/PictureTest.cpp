@@ -93,6 +93,23 @@ TEST_F(PictureTest, ModesShowWhatTheyAreFor) {
     EXPECT_GT(covered(draw(view, "behind_double_sided"), empty), 0.005);
 }
 
+TEST_F(PictureTest, AMirrorImageShowsTheSameSideOfItsFaces) {
+    model->changeMaterial([](Material& m) { m.doubleSided = false, m.color = {1, 0, 0}; });
+    model->setTransform(Eigen::Vector4f(-1, 1, 1, 1).asDiagonal());
+    EXPECT_GT(covered(draw(view, "mirrored"), empty), 0.05);
+    model->setTransform(Eigen::Vector4f(1, 1, -1, 1).asDiagonal());   // now it faces away
+    EXPECT_EQ(covered(draw(view, "mirrored-away"), empty), 0);
+}
+
+TEST(Ground, LiesUnderACloudNotUnderItsStrayPoints) {
+    GeometryData cloud;
+    cloud.primitive = Primitive::Points;
+    for (int i = 0; i < 5000; ++i) cloud.positions.insert(cloud.positions.end(), {float(i % 70) / 70, i < 4 ? -1.f : 2, float(i) / 5000});
+    DrawItem item;
+    item.geometry = std::make_shared<const Geometry>(std::move(cloud));
+    EXPECT_NEAR(ground(item.geometry->bounds(), {&item}, {}).worldFromModel(1, 3), 2, 0.01);
+}
+
 TEST_F(PictureTest, MovingAndRestingPicturesAgree) {
     view.pointOfView->setPosition({0.7f, 0.6f, 2}), view.pointOfView->lookAt({0, 0, 0});
     const Pixels8 moving = draw(view, "moving", false), resting = draw(view, "resting");
