@@ -56,11 +56,15 @@ std::string hugeJpeg(bool progressive) {
     return bytes.substr(0, scan + 14) + std::string(34'000, '\0') + "\xFF\xD9";
 }
 
+std::string frameLine(int index, const std::string& focalLength) {
+    return R"({"frame": {"frame_index": )" + std::to_string(index) + R"(, "cameraPoseARFrame": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], )"
+           R"("intrinsics": [)" + focalLength + ", 0, 32, 0, " + focalLength + ", 24, 0, 0, 1]}}\n";
+}
+
 /// The journal of an interrupted recording with one frame.
 std::string recording(const std::string& voxelSize, const std::string& focalLength) {
     return R"({"recording": {"mode": 2, "voxelSize": )" + voxelSize + R"(, "mask": 0, "purpose": 0, "project": "", "earlier": "", "depthOffset": 0, "depthThroughCentres": true}}
-{"frame": {"frame_index": 7, "cameraPoseARFrame": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], "intrinsics": [)" + focalLength + ", 0, 32, 0, " + focalLength + R"(, 24, 0, 0, 1]}}
-)";
+)" + frameLine(7, focalLength);
 }
 
 /// The first line of a journal.
@@ -71,10 +75,13 @@ std::string head(int mode = 1, int purpose = 0, const std::string& earlier = "")
 
 /// A recording of a wall that can be finished, with these first lines.
 void wallAt(const fs::path& scan, const std::string& heads) {
-    const std::string journal = recording("0.01", "50");
-    put(scan / ".recording/journal", heads + journal.substr(journal.find('\n') + 1));
+    std::string journal = heads;
+    for (int i = 2; i < 8; ++i) {   // a surface needs several images
+        journal += frameLine(i, "50");
+        put(scan / frameFileName("depth", i, "png"), encodePng(Pixels16(64, 48, 1, 500)));
+    }
     put(scan / "frame_00007.jpg", encodeJpeg(Pixels8(64, 48, 3, 50)));
-    put(scan / "depth_00007.png", encodePng(Pixels16(64, 48, 1, 500)));
+    put(scan / ".recording/journal", journal);
 }
 
 void projectAt(const fs::path& folder) {

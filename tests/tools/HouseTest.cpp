@@ -88,7 +88,8 @@ TEST(House, HasNoOtherDoors) {
         {{"O_RDONLY", "O_RDWR", "O_WRONLY"},
          {"core/base/OutputFile.cpp", "core/base/FolderLock.h", "app/recording/Journal.cpp", "app/storage/JournalState.cpp",
           "app/storage/ScanRun.cpp", "app/refine/ScanPoints.cpp", "platform/net/Browser.cpp"}},
-        {{"fopen(", "freopen(", "gzopen", "fstream", "<QFile>", "QPixmap", "QIcon", "QMovie", "QtMultimedia", "unzOpen", "LoadASCIIFromFile",
+        {{"fopen("}, {"core/sfm/Reconstruction.cpp"}},   // its log, in a folder that the run has made
+        {{"freopen(", "gzopen", "fstream", "<QFile>", "QPixmap", "QIcon", "QMovie", "QtMultimedia", "unzOpen", "LoadASCIIFromFile",
           "LoadBinaryFromFile", "imgcodecs", "FileStorage", "OpenMesh/Core/IO", "png_image_begin_read_from_file"}, {}},
         {{"QImageReader"}, {"app/maps/MapTiles.cpp"}},
         {{"open3d/io"}, {"core/geometry/SimpleCloud.cpp"}},
