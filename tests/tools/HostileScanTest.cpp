@@ -126,14 +126,6 @@ const Hostile rows[] = {
          while (line.size() < 16'000'000) line += "a/";
          put(scan / ".replaced/names", line);
      }},
-    {"RecordingOfOneLargeDepthImage", [](const fs::path& scan, const fs::path&) {
-         std::string journal = recording("0.01", "50");
-         for (int i = 0; i < 64; ++i)
-             journal += R"({"depth": {"file": "d.png", "worldFromCamera": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], )"
-                        R"("intrinsics": [50, 0, 32, 0, 50, 24, 0, 0, 1], "width": 64, "height": 48}})" "\n";
-         put(scan / ".recording/journal", journal);
-         put(scan / ".recording/d.png", encodePng(Pixels16(4096, 4096, 1, 500)));
-     }},
     {"FolderAsMaterials", [](const fs::path& scan, const fs::path&) { link("../..", scan / "textured_output.mtl"); }},
     {"FileAsMaterials", [](const fs::path& scan, const fs::path&) { link("../../.ssh/id_rsa", scan / "textured_output.mtl"); }},
     {"FileAsTexture", [](const fs::path& scan, const fs::path& home) { link(home / ".ssh/id_rsa", scan / "textured_output.jpg"); }},
@@ -390,6 +382,27 @@ TEST(HonestLinks, WhatLiesOnAnotherDiskIsFinishedAndExported) {
     ASSERT_EQ(runCommandLine({"export", "scan", "--to", "folder", "--out", home.path / "out"}), 0);
     EXPECT_TRUE(fs::exists(disk / "scan/export.obj"));
     EXPECT_TRUE(contentsOf(home.path / "out/scan") == contentsOf(disk / "scan"));
+}
+
+// No row of `HostileScan`: there a lack of memory is a failure like any other, and fusing all of it takes minutes.
+TEST(HostileRecording, LargeDepthImagesAreReadFewAtATime) {
+    const Home home;
+    const fs::path scan = home.library / "chair";
+    std::string journal = recording("0.01", "50");
+    for (int i = 0; i < 64; ++i)
+        journal += R"({"depth": {"file": "d.png", "worldFromCamera": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], )"
+                   R"("intrinsics": [50, 0, 32, 0, 50, 24, 0, 0, 1], "width": 64, "height": 48}})" "\n";
+    put(scan / ".recording/journal", journal);
+    put(scan / ".recording/d.png", encodePng(Pixels16(2048, 2048, 1, 0)));
+    put(scan / "frame_00007.jpg", encodeJpeg(Pixels8(64, 48, 3, 50)));
+    const Job job;
+    job.cancel();   // is noticed after the first images
+
+    rusage before{}, after{};
+    getrusage(RUSAGE_SELF, &before);
+    EXPECT_TRUE(capture::finishRecording(scan, job).cancelled());
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 600'000);   // kB; all of them are 1,050,000
 }
 
 TEST(HostileName, SteersNoTerminal) {
