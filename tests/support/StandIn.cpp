@@ -19,8 +19,9 @@ StandIn::StandIn() {
     posix_spawn_file_actions_adddup2(&actions, ends[1], 1);
     posix_spawn_file_actions_addclose(&actions, ends[0]);
     posix_spawn_file_actions_addclose(&actions, ends[1]);
-    const char* const command[] = {"node", STAND_IN, folder().c_str(), nullptr};
-    const int failed = posix_spawnp(&process_, "node", &actions, nullptr, const_cast<char**>(command), environ);
+    // It ends with a test that is killed, which would else be waited for.
+    const char* const command[] = {"setpriv", "--pdeathsig", "TERM", "node", STAND_IN, folder().c_str(), nullptr};
+    const int failed = posix_spawnp(&process_, command[0], &actions, nullptr, const_cast<char**>(command), environ);
     posix_spawn_file_actions_destroy(&actions);
     close(ends[1]);
     FILE* lines = fdopen(ends[0], "r");

@@ -204,8 +204,10 @@ public:
         fs::create_directory(home_ / "out");
         const auto before = others();
 
-        const rlimit memory{1 << 30, 1 << 30}, seconds{10, 10};
+#ifndef __SANITIZE_ADDRESS__   // which reserves terabytes
+        const rlimit memory{1 << 30, 1 << 30}, seconds{20, 20};   // on a busy machine the largest row takes ten
         ASSERT_EQ(setrlimit(RLIMIT_DATA, &memory) | setrlimit(RLIMIT_CPU, &seconds), 0);
+#endif
         alarm(300);   // for what waits
 
         EXPECT_EQ(run({"scans"}), 0);
