@@ -357,6 +357,7 @@ void SimpleMesh::deleteVertsForOBB(const std::array<Vector3f, 8>& corners, bool 
         if (deleteInside) fillAround(face, part, planes, pieces[i]);
         else fill(part, pieces[i]);
     }, 64);
+    if (std::find(stays.begin(), stays.end(), 0) == stays.end()) return;   // renumbered vertices would look like a cut
 
     Joiner joiner(mesh, textured);
     for (const Triangles& triangles : pieces) joiner.add(triangles);

@@ -112,4 +112,15 @@ TEST_P(CropChains, SizesStayTrueAndNoCropGoesUnasked) {
     }
 }
 
+TEST_F(CropChains, WhatCantBeDoneIsntAskedAbout) {
+    const fs::path scan = documents.path() / "scan";
+    ASSERT_TRUE(SampleScan::small("table").write(scan));
+    ASSERT_TRUE(run(scan, {"texture", "--preview"}) && run(scan, {"crop", "--sphere", "0,0.4,0,0.7", "--remove", "outside"})) << complained;
+    fs::remove(scan / "export.obj");   // the front camera captures none
+    for (const Words& words : {Words{"revert"}, Words{"revert", "--texture"}}) {
+        EXPECT_FALSE(run(scan, words));
+        EXPECT_EQ(complained.find("--anyway"), std::string::npos) << complained;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(AfterACrop, CropChains, testing::ValuesIn(steps), [](const auto& one) { return one.param.name; });

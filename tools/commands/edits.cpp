@@ -1,4 +1,5 @@
 #include "app/storage/Crop.h"
+#include "core/geometry/SimpleObjMesh.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
 
@@ -25,7 +26,9 @@ void revert(const Arguments& arguments) {
     auto scan = openScan(arguments.words[0]);
     const bool texture = arguments.has("texture");
     const LostEdits lost = lostEdits(*scan, texture ? ModelChange::DeleteTexture : ModelChange::Revert);
-    if (lost.crop && !arguments.has("anyway")) throw CommandError("The model was edited." + lost.sentences() + " --anyway continues");
+    const bool possible = texture ? scan->untexturedMeshURL().has_value() : ReadObjInfo((scan->url / "export.obj").c_str()) != 0;
+    if (possible && lost.crop && !arguments.has("anyway"))
+        throw CommandError("The model was edited." + lost.sentences() + " --anyway continues");
     if (auto done = texture ? scan->deleteTexturedMesh() : scan->revertToOriginalMesh(); !done) throw CommandError(done.reason());
     if (wantsJson()) return printJson(describe(*scan));
     std::printf(texture ? "%s has no texture now\n" : "%s is back to the captured mesh\n", scan->url.filename().c_str());
