@@ -197,15 +197,47 @@ static Fit fitOf(const OrientedBoundingBox& box, const SimpleObjMesh& mesh, floa
     return fit;
 }
 
+/// The least upright box around the well-filled voxels; the higher the `tolerance`, the more it takes for strays.
+static OrientedBoundingBox searchedBox(const SimpleMesh& mesh, float tolerance) {
+    OBBPoints found;
+    mesh.getMinOBB(found, tolerance, voxel);
+    OrientedBoundingBox box(std::to_array(found.corners));
+    if (!hasVolume(box.points)) return OrientedBoundingBox(plainBox(mesh.mesh));
+    const auto reach = reachBeyond(box, mesh.mesh, voxel);   // the search knows only the means of its voxels
+    for (int face = 0; face < 6; ++face) box.moveFace(face, std::max(reach[size_t(face)], 0.f));
+    return box;
+}
+
+/// The shorter and the longer side on the ground, and the height.
+static Vector3f sizesOf(const OrientedBoundingBox& box) {
+    const float width = box.widthAxis().second, length = box.lengthAxis().second;
+    return {std::min(width, length), std::max(width, length), box.heightAxis().second};
+}
+
+/// Whether somebody meant `box` to leave out much of the model. Not so if it is as large as the model and only lies askew, or if a
+/// search left that out.
+static bool isAboutAPart(const OrientedBoundingBox& box, const EditedModel& model, float slack) {
+    if ((sizesOf(*model.leastBox()) - sizesOf(box)).maxCoeff() <= slack) return false;
+    const SimpleMesh captured = inCapturedPlace(model);
+    return std::ranges::none_of(std::array{0.1f, 0.15f, 0.2f}, [&](float tolerance) {   // of capturing, levelling and the viewer
+        const OrientedBoundingBox found = searchedBox(captured, tolerance);
+        return (sizesOf(found) - sizesOf(box)).cwiseAbs().maxCoeff() <= 2 * slack && fitOf(found, captured.mesh, slack).outside > 0.1;
+    });
+}
+
 std::shared_ptr<OrientedBoundingBox> EditedModel::boxAfter(const std::optional<EditedModel>& earlier,
                                                            std::shared_ptr<OrientedBoundingBox> box) const {
     if (!box || !hasVolume(box->points)) return box;
-    const float longest = std::max({box->widthAxis().second, box->heightAxis().second, box->lengthAxis().second});
+    const float longest = sizesOf(*box).maxCoeff();
     const float slack = std::clamp(0.03f * longest, 0.01f, voxel);   // by which two surfaces of the same thing differ
     const Fit then = earlier ? fitOf(*box, inCapturedPlace(*earlier).mesh, slack) : Fit();
     const Fit now = fitOf(*box, inCapturedPlace(*this).mesh, slack);
-    const bool aboutAPart = then.outside > 0.15;
-    bool fits = aboutAPart || now.outside < then.outside + 0.05;
+    bool fits = now.outside < then.outside + 0.05;
+    if (then.outside > 0.15) fits = now.outside <= 0.05 || isAboutAPart(*box, *earlier, slack);
+    // Earlier versions left the whole model's box around a crop. Nobody leaves that much room by hand.
+    const Vector3f sizes(box->widthAxis().second, box->heightAxis().second, box->lengthAxis().second);
+    const Vector3f spans = sizes + Eigen::Matrix<float, 2, 3>::Map(now.reach.data()).colwise().sum().transpose();
+    if (now.outside <= 0.05 && spans.maxCoeff() + slack < longest / 2) fits = false;
     for (size_t side = 0; side < 6; ++side) {
         const float room = then.reach[side] < -slack ? -then.reach[side] : 0;   // who left some isn't after the centimetre
         fits = fits && -now.reach[side] <= std::max(2 * room, -then.reach[side]) + slack;
@@ -218,15 +250,11 @@ std::shared_ptr<OrientedBoundingBox> EditedModel::boxAfter(const std::optional<E
 
 std::shared_ptr<OrientedBoundingBox> EditedModel::leastBox() const {
     const SimpleMesh captured = inCapturedPlace(*this);
-    std::array<Vector3f, 8> corners;
-    OBBPoints found;
-    captured.getMinOBB(found, 0.2f, voxel);
-    std::copy_n(found.corners, 8, corners.begin());
-    if (!hasVolume(corners)) return std::make_shared<OrientedBoundingBox>(plainBox(captured.mesh));
-    auto box = std::make_shared<OrientedBoundingBox>(corners);
-    const auto reach = reachBeyond(*box, captured.mesh, voxel);   // the search knows only the means of its voxels
-    for (int face = 0; face < 6; ++face) box->moveFace(face, std::max(reach[size_t(face)], 0.f));
-    return box;
+    // Beside high walls a bare floor fills its columns as thinly as strays do, but there is more of it.
+    for (float tolerance = 0.2f;; tolerance /= 2) {
+        const OrientedBoundingBox box = searchedBox(captured, tolerance);
+        if (tolerance < 0.02f || fitOf(box, captured.mesh, voxel).outside <= 0.05) return std::make_shared<OrientedBoundingBox>(box);
+    }
 }
 
 OrientedBoundingBox EditedModel::cropBox(const Scan& scan) const {

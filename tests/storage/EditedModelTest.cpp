@@ -24,6 +24,25 @@ struct EditedModelTest : testing::Test {
         scan = Scan::init(folder.path());
     }
 };
+
+/// One vertex for every 5 cm.
+void addSheet(SimpleMesh& room, const Vector3f& right, const Vector3f& forward, int columns, int rows, const Vector3f& from = {0, 0, 0}) {
+    const auto first = uint32_t(room.numVertices());
+    for (int row = 0; row <= rows; ++row)
+        for (int column = 0; column <= columns; ++column) {
+            const Vector3f point = from + 0.05f * (float(column) * right + float(row) * forward);
+            for (float value : point) room.mesh.positions.push_back(value);
+            if (row == rows || column == columns) continue;
+            const uint32_t a = first + uint32_t(row * (columns + 1) + column), b = a + uint32_t(columns) + 1;
+            room.mesh.indices.insert(room.mesh.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
+        }
+}
+
+std::shared_ptr<OrientedBoundingBox> boxOf(float x, float y, float z, const Vector3f& from = {0, 0, 0}) {
+    std::array<Vector3f, 8> corners;
+    for (size_t i = 0; i < 8; ++i) corners[i] = from + Vector3f(i % 4 == 1 || i % 4 == 2 ? x : 0, i > 3 ? y : 0, i % 4 > 1 ? z : 0);
+    return std::make_shared<OrientedBoundingBox>(corners);
+}
 }
 
 TEST_F(EditedModelTest, EditsAddUpAndCarryTheBoxAlong) {
@@ -50,30 +69,13 @@ TEST_F(EditedModelTest, EditsAddUpAndCarryTheBoxAlong) {
 }
 
 TEST_F(EditedModelTest, TheBoxIsAroundWhatACropLeaves) {
-    // A floor of 4 x 4 m and a wall of 2 m, one vertex for every 5 cm.
+    // A floor of 4 x 4 m and a wall of 2 m.
     SimpleMesh room;
-    room.mesh.positions.reserve(40000);
-    auto sheet = [&](const Vector3f& right, const Vector3f& forward, int columns, int rows) {
-        const auto first = uint32_t(room.numVertices());
-        for (int row = 0; row <= rows; ++row)
-            for (int column = 0; column <= columns; ++column) {
-                const Vector3f point = 0.05f * (float(column) * right + float(row) * forward);
-                room.mesh.positions.insert(room.mesh.positions.end(), point.begin(), point.end());
-                if (row == rows || column == columns) continue;
-                const uint32_t a = first + uint32_t(row * (columns + 1) + column), b = a + uint32_t(columns) + 1;
-                room.mesh.indices.insert(room.mesh.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
-            }
-    };
-    sheet(Vector3f::UnitX(), Vector3f::UnitZ(), 80, 80);
-    sheet(Vector3f::UnitX(), Vector3f::UnitY(), 80, 40);
+    addSheet(room, Vector3f::UnitX(), Vector3f::UnitZ(), 80, 80);
+    addSheet(room, Vector3f::UnitX(), Vector3f::UnitY(), 80, 40);
     room.mesh.texcoords.assign(2 * room.numVertices(), 0.5f);
     ASSERT_EQ(room.saveObj(folder.path() / "textured_output.obj"), 0);
     ASSERT_TRUE(scan->prepareRecord());
-    auto boxOf = [](float x, float y, float z) {
-        std::array<Vector3f, 8> corners;
-        for (size_t i = 0; i < 8; ++i) corners[i] = {i % 4 == 1 || i % 4 == 2 ? x : 0.f, i > 3 ? y : 0.f, i % 4 > 1 ? z : 0.f};
-        return std::make_shared<OrientedBoundingBox>(corners);
-    };
     scan->scanInfo->userOBB = boxOf(4, 2, 4);
     ASSERT_TRUE(scan->saveScanInfo());
     auto sizes = [this] {
@@ -99,6 +101,33 @@ TEST_F(EditedModelTest, TheBoxIsAroundWhatACropLeaves) {
 
     ASSERT_TRUE(scan->deleteTexturedMesh());
     EXPECT_TRUE(sizes().isApprox(Vector3f(2, 4, 4), 1e-3f));
+}
+
+TEST_F(EditedModelTest, ABoxThatDidntFitIsntTakenForOneAdjustedByHand) {
+    // A floor of 4 x 4 m with two walls, 1 m apart: a search takes the rest of the floor for strays.
+    SimpleMesh room;
+    addSheet(room, Vector3f::UnitX(), Vector3f::UnitZ(), 80, 80);
+    for (float z : {0.f, 1.f}) addSheet(room, Vector3f::UnitX(), Vector3f::UnitY(), 80, 60, {0, 0, z});
+    EditedModel model;
+    model.mesh = std::make_shared<SimpleMesh>(room);
+    for (const auto& [name, box, stays] : {std::tuple{"searched", boxOf(4, 3, 1), false},
+                                           {"of a torn surface", boxOf(4.2f, 3, 4, {0, 0, 0.3f}), false},
+                                           {"of the whole around a crop", boxOf(10, 3, 9), false},
+                                           {"about a part", boxOf(2, 3, 4), true},
+                                           {"with room", boxOf(5, 3.5f, 5), true}}) {
+        const auto after = model.boxAfter(model, box);
+        EXPECT_EQ(after == box, stays) << name;
+        if (!stays) { EXPECT_NEAR(after->widthAxis().second * after->lengthAxis().second, 16, 0.5f) << name; }
+    }
+}
+
+TEST_F(EditedModelTest, ABoxAroundAllFacesCutsNothing) {
+    SimpleMesh floor;
+    floor.mesh.positions = {0, 0, 0};   // which no face uses
+    addSheet(floor, Vector3f::UnitX(), Vector3f::UnitZ(), 2, 2);
+    EditedModel model;
+    model.mesh = std::make_shared<SimpleMesh>(floor);
+    EXPECT_FALSE(model.cropped([](SimpleMesh& mesh) { mesh.deleteVertsForOBB(boxOf(2, 2, 2, {-1, -1, -1})->points, false); }).cut);
 }
 
 TEST_F(EditedModelTest, NothingIsNoModelAndFlatOnesGetABox) {
