@@ -5,7 +5,6 @@
 #include "core/meshing/PlaceSearch.h"
 
 #include <algorithm>
-#include <limits>
 #include <open3d/geometry/PointCloud.h>
 
 using open3d::geometry::PointCloud;
@@ -143,13 +142,10 @@ ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target,
     Place best{Isometry3d::Identity(), {}};
     if (SurfacePoints near = all.within(around); !near.points.empty()) found = placesNearby(moving, PlaceTarget(std::move(near), fine));
     if (!job.report(0.4f)) return result;
-    // Of places that look the same, the one where it was put is meant. But it may lie in a like storey by chance: then one above or
-    // below looks better. Without colours one place proves nothing: there must be no other.
+    // Of places that look the same, the one where it was put is meant. But it may lie in a like room or storey by chance: then another
+    // looks better. Without colours one place proves nothing: there must be no other.
     const bool wasPut = colored && found.size() == 1;
-    const Vector3d beyond = std::numeric_limits<float>::max() * (wasPut ? Vector3d(0, 1, 0) : Vector3d(1, 1, 1));
-    const AlignedBox3d searched(around.min() - beyond, around.max() + beyond);
-    const PlaceTarget there(all.within(searched), fine);
-    for (const Place& place : placesAnywhere(moving, there, thinned(to, rough).within(searched), best, job.part(0.4f, 1)))
+    for (const Place& place : placesAnywhere(moving, PlaceTarget(all, fine), thinned(to, rough), best, job.part(0.4f, 1)))
         if (!wasPut || place.looks() > found[0].looks() + 0.02) moving.keep(found, place);
     if (job.cancelled()) return result;
 

@@ -59,16 +59,18 @@ Change strays(const Vector3f& at, int side = 1) {
     };
 }
 
-/// Adds the same again 3 m lower, its walls repainted by so much.
-Change storeyBelow(float repainted) {
+/// Adds the same again elsewhere, its walls repainted by so much.
+Change again(const Vector3f& by, float repainted) {
     return [=](Points& points, Points& colors) {
         for (size_t i = 0, count = points.size(); i < count; ++i) {
             const Vector3f point = points[i], color = colors[i];
-            points.push_back(point - Vector3f(0, 3, 0));
+            points.push_back(point + by);
             colors.push_back(color * (1 - repainted * (point.y() > 1.2f && point.y() < 2.4f)));
         }
     };
 }
+
+Change storeyBelow(float repainted) { return again({0, -3, 0}, repainted); }
 
 /// Adds its mirror image 3 m lower.
 void otherStoreyBelow(Points& points, Points& colors) {
@@ -93,7 +95,7 @@ struct Start {
     Vector3f by;
 };
 const Start inPlace{0, {0, 0, 0}}, nudged{1, {0.05f, 0, 0.02f}}, byHand{-15, {0.4f, 0, 0.3f}}, fresh{137, {2.3f, 0.6f, -1.7f}};
-const Start downstairs{0, {0, -3, 0}}, onTheNextWall{-90, {-1.65f, 0, -1.65f}};
+const Start downstairs{0, {0, -3, 0}}, nextDoor{0, {0, 0, 6}}, onTheNextWall{-90, {-1.65f, 0, -1.65f}};
 
 /// How far the farthest point of the scene ends from its true place, metres; nothing when it is refused.
 std::optional<float> miss(const SimpleCloud& source, const SimpleCloud& target, const Start& start) {
@@ -133,6 +135,7 @@ const Case cases[] = {
     {"a rim", "room", 0.3f, 1, {inPlace}, Either, between(0.05f, 9), between(-9, 0.35f)},
     {"an upper storey", "room", 0.3f, 1, {fresh}, Found, {}, otherStoreyBelow},
     {"put into a like storey", "room", 0.3f, 1, {downstairs}, Refused, {}, storeyBelow(0.2f)},
+    {"put into a like room", "room", 0.3f, 1, {nextDoor}, Refused, {}, again({0, 0, 6}, 0.2f)},
     {"put into one of two same storeys", "room", 0.3f, 1, {nudged}, Found, {}, storeyBelow(0)},
     {"two same storeys", "room", 0.3f, 1, {fresh}, Refused, {}, storeyBelow(0)},
     {"two same storeys without colours", "room", 0.8f, 0, {inPlace}, Refused, {}, storeyBelow(0)},
