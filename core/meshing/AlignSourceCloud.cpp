@@ -90,7 +90,7 @@ std::vector<Place> placesNearby(const Source& source, const PlaceTarget& target)
     return found;
 }
 
-/// The places that hold, wherever they are. `best` becomes the likeliest if none does.
+/// The places that hold, wherever they are. `best` becomes the likeliest, whether it holds or not.
 std::vector<Place> placesAnywhere(const Source& source, const PlaceTarget& target, const SurfacePoints& roughTarget, Place& best, const Job& job) {
     const auto begins = likelyPlaces(source.rough, roughTarget, 28, job);
     if (!job.report(0.5f)) return {};
@@ -147,6 +147,8 @@ ICPResult alignSourceCloud(const SimpleCloud& source, const SimpleCloud& target,
     const bool wasPut = colored && found.size() == 1;
     for (const Place& place : placesAnywhere(moving, PlaceTarget(all, fine), thinned(to, rough), best, job.part(0.4f, 1)))
         if (!wasPut || place.looks() > found[0].looks() + 0.02) moving.keep(found, place);
+    // The true place may fail because something was moved there; that doesn't make a lesser one right.
+    if (!wasPut && found.size() == 1 && best.worth(colored) > found[0].worth(colored)) moving.keep(found, best);
     if (job.cancelled()) return result;
 
     const Place& place = found.empty() ? best : found[0];

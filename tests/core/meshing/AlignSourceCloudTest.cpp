@@ -79,6 +79,16 @@ void otherStoreyBelow(Points& points, Points& colors) {
     for (size_t i = count; i < points.size(); ++i) points[i].z() *= -1;
 }
 
+/// Adds most of it again 6 m away; then its rug is lifted by 10 cm.
+void changedBesideItsLike(Points& points, Points& colors) {
+    for (size_t i = 0, count = points.size(); i < count; ++i) {
+        const Vector3f point = points[i];
+        if (point.x() < 1.4f) points.push_back(point + Vector3f(0, 0, 6));
+        if (point.y() < 0.03f && point.norm() < 0.8f) points[i].y() += 0.1f;
+    }
+    colors.resize(points.size(), colors[0]);
+}
+
 /// As a real camera has it: bent by a centimetre every half metre; brightness wanders by 20 %, red against blue by 25 %.
 void disturbed(Points& points, Points& colors) {
     for (size_t i = 0; i < points.size(); ++i) {
@@ -139,6 +149,7 @@ const Case cases[] = {
     {"put into one of two same storeys", "room", 0.3f, 1, {nudged}, Found, {}, storeyBelow(0)},
     {"two same storeys", "room", 0.3f, 1, {fresh}, Refused, {}, storeyBelow(0)},
     {"two same storeys without colours", "room", 0.8f, 0, {inPlace}, Refused, {}, storeyBelow(0)},
+    {"a changed room beside its like, without colours", "room", 1, 0, {fresh}, Either, {}, changedBesideItsLike},
     {"a stray point below the floor", "room", 0.3f, 1, {fresh}, Found, {}, strays({0, -4, 0})},
     {"things far away", "room", 0.3f, 1, {fresh}, Found, strays({-200, 0, 200}, 10), strays({300, -5, 300}, 25)},
     {"a real camera", "room", 0.3f, 1, {byHand, fresh}, Found, disturbed},
