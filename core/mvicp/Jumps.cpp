@@ -14,7 +14,7 @@
 
 namespace {
 constexpr double leastJump = 0.1, agreeing = 0.03;   // metres
-constexpr size_t fewestAgreeing = 12;
+constexpr size_t fewestAgreeing = 12, fewestVisible = 100;
 constexpr int tries = 300;
 constexpr double surelyFitting = 0.85;               // share of the points
 constexpr float lying = 0.03f;                       // metres
@@ -84,17 +84,48 @@ std::optional<Eigen::Matrix4d> stepBetween(const Spots& first, const Spots& seco
 
 /// What both see that lies on each other and looks the same.
 struct Agreement {
-    size_t points = 0;
-    double share = 0;   ///< of what each could see of the other
+    size_t points = 0, visible = 0;   ///< the latter: what each could see of the other
+    double share = 0;
+
+    bool beats(const Agreement& other) const { return share > surelyFitting && 2 * other.points < points; }
 };
 
 Agreement agreement(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
     const SharedPoints points = sharedPoints(first, second, secondFromFirst.cast<float>(), {5, 0}, lying);
     Agreement found;
     for (const float difference : greyDifferences(first, second, points)) found.points += std::abs(difference) < sameGrey;
-    if (points.shown > points.hidden) found.share = double(found.points) / double(points.shown - points.hidden);
+    found.visible = points.shown - points.hidden;
+    if (found.visible) found.share = double(found.points) / double(found.visible);
     return found;
 }
+
+bool contradict(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
+    auto denies = [](const Agreement& found) { return found.visible >= fewestVisible && found.share < 0.5; };
+    return denies(agreement(first, second, secondFromFirst)) || denies(agreement(second, first, secondFromFirst.inverse()));
+}
+
+/// Where the camera leaps after photograph `i`: that step at the pace of the walk before and after it, second from first.
+std::optional<Eigen::Matrix4d> stepAtWalkingPace(const Poses& poses, size_t i) {
+    if (poses.size() < 3) return {};
+    auto stride = [&](size_t from) -> Eigen::Vector4d { return (poses[from + 1] - poses[from]).col(3); };
+    const size_t earlier = i > 0 ? i - 1 : i + 1, later = i + 2 < poses.size() ? i + 1 : i - 1;
+    const Eigen::Vector4d leap = stride(i) - (stride(earlier) + stride(later)) / 2;
+    if (leap.norm() < leastJump) return {};
+    Eigen::Matrix4d second = poses[i + 1];
+    second.col(3) -= leap;
+    return second.inverse() * poses[i];
+}
+}
+
+std::optional<size_t> openJump(const std::vector<FitView>& views, const Poses& poses) {
+    for (size_t i = 0; i + 1 < poses.size(); ++i) {
+        const auto paced = stepAtWalkingPace(poses, i);
+        if (!paced) continue;
+        const FitView &first = views[i], &second = views[i + 1];
+        const Eigen::Matrix4d recorded = poses[i + 1].inverse() * poses[i];
+        if (contradict(first, second, recorded) || agreement(first, second, *paced).beats(agreement(first, second, recorded))) return i + 1;
+    }
+    return {};
 }
 
 Poses withoutJumps(const std::vector<FitView>& views, Poses poses, const Job& job) {
@@ -108,16 +139,18 @@ Poses withoutJumps(const std::vector<FitView>& views, Poses poses, const Job& jo
     std::vector<Jump> jumps(views.size() - 1);
     parallelFor(jumps.size(), [&](size_t i) {
         if (job.cancelled()) return;
-        const auto found = stepBetween(spots[i], spots[i + 1]);
+        const auto matched = stepBetween(spots[i], spots[i + 1]);
+        const auto found = matched ? matched : stepAtWalkingPace(poses, i);   // bare walls have too few spots
         if (!found) return;
         const Eigen::Matrix4d recorded = poses[i + 1].inverse() * poses[i];
-        const Eigen::Vector3d middle = spots[i].points.rowwise().mean();
+        if (!matched && !contradict(views[i], views[i + 1], recorded)) return;   // a leap alone may be a pause in the recording
+        const Eigen::Vector3d middle = matched ? Eigen::Vector3d(spots[i].points.rowwise().mean()) : Eigen::Vector3d::Zero();
         const double off = ((*found - recorded) * middle.homogeneous()).head<3>().norm();
         if (off < leastJump) return;
         const Agreement before = agreement(views[i], views[i + 1], recorded), after = agreement(views[i], views[i + 1], *found);
         logFormat("[poses] Photograph %zu shows a step that is off by %.2f m: %zu points agree (%.0f%%) instead of %zu", i + 1, off,
                   after.points, 100 * after.share, before.points);
-        jumps[i] = {true, after.share > surelyFitting && 2 * before.points < after.points, found->inverse()};
+        jumps[i] = {matched.has_value(), after.beats(before), found->inverse()};
     });
     const auto differing = std::count_if(jumps.begin(), jumps.end(), [](const Jump& jump) { return jump.differs; });
     if (10 * size_t(differing) > jumps.size()) return poses;

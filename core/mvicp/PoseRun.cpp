@@ -79,6 +79,8 @@ void PoseRun::settle(const Job& job) {
 }
 
 Result<PoseReport> PoseRun::finish(const std::string& outputFolder) {
+    if (const auto after = best_ ? std::nullopt : openJump(views_, posesOf(records_.photographed)))
+        return Failure{"The sensor seems to have jumped after photograph " + std::to_string(*after) + ". " + noBetterPoses};
     if (!best_) return Failure{allFit_ ? "The poses can't be made better: the photographs fit together already." : noBetterPoses};
     RefinedPoses refined;
     for (const Eigen::Matrix4d& pose : best_->poses) refined.push_back(pose.cast<float>());

@@ -111,6 +111,18 @@ TEST(OptimizePoses, AJumpOnAWalkThatDoesNotReturnIsClosedAndTipsNothing) {
 }
 
 // Too small to be seen in the keypoints, and with too few pairs across it to share them out between solver and judge.
+// Halfway the walk turns before a wall that has no spots to match.
+TEST(OptimizePoses, AJumpBeforeABareWallIsClosed) {
+    const TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("corridor");
+    sample.frames = 120, sample.photographEvery = 1, sample.jump = 0.4f;
+    ASSERT_TRUE(sample.write(folder.path()));
+    const auto report = optimizePoses(*Scan::init(folder.path()), PoseMethod::Depth, false);
+    ASSERT_TRUE(report) << report.reason();
+    EXPECT_NE(describe(*report).find("cm, after photograph 60."), std::string::npos) << describe(*report);
+    EXPECT_LT(walkError(sample, LoadWithPosesInUse(folder.path())), 0.01f);
+}
+
 TEST(OptimizePoses, ASmallJumpBeforeTheLastPhotographsIsClosedToo) {
     const TemporaryFolder folder;
     SampleScan sample = SampleScan::small("table");

@@ -78,6 +78,8 @@ TEST_F(PoseFitTest, AJumpIsClosedAndManyAreARepeatingPicture) {
     const Poses once = withoutJumps(views, jumping(15)), often = withoutJumps(views, jumping(3));
     for (size_t i = 0; i < once.size(); ++i) EXPECT_LT((once[i] - truth()[i]).col(3).norm(), 0.02) << i;
     EXPECT_EQ(often, jumping(3));
+    EXPECT_EQ(openJump(views, jumping(15)), 15u);
+    EXPECT_FALSE(openJump(views, once));
 }
 
 TEST(JointAlignment, NothingSlidesAlongAWhiteWall) {
