@@ -110,7 +110,6 @@ TEST(OptimizePoses, AJumpOnAWalkThatDoesNotReturnIsClosedAndTipsNothing) {
     EXPECT_FALSE(optimizePoses(*scan, PoseMethod::Depth, false));
 }
 
-// Too small to be seen in the keypoints, and with too few pairs across it to share them out between solver and judge.
 // Halfway the walk turns before a wall that has no spots to match.
 TEST(OptimizePoses, AJumpBeforeABareWallIsClosed) {
     const TemporaryFolder folder;
@@ -123,6 +122,7 @@ TEST(OptimizePoses, AJumpBeforeABareWallIsClosed) {
     EXPECT_LT(walkError(sample, LoadWithPosesInUse(folder.path())), 0.01f);
 }
 
+// Too small to be seen in the keypoints, and with too few pairs across it to share them out between solver and judge.
 TEST(OptimizePoses, ASmallJumpBeforeTheLastPhotographsIsClosedToo) {
     const TemporaryFolder folder;
     SampleScan sample = SampleScan::small("table");
