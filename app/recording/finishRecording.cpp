@@ -25,12 +25,26 @@ struct SavedDepth final : ar::FrameContent {
     std::optional<Depth> depth(const ar::DepthReading&) const override { return kept; }
 };
 
+/// Every second, third ... pixel of an image that is larger than a sensor's: it may be a small file, and take minutes to fuse.
+template <class T>
+void thinOut(Pixels<T>& image) {
+    constexpr size_t most = 1 << 19;
+    if (image.data.size() <= most) return;
+    const int step = int(std::ceil(std::sqrt(double(image.data.size()) / most)));
+    Pixels<T> thin((image.width + step - 1) / step, (image.height + step - 1) / step);
+    const auto middle = [](int i, int few, int many) { return int((2 * int64_t(i) + 1) * many / (2 * few)); };
+    for (int y = 0; y < thin.height; ++y)
+        for (int x = 0; x < thin.width; ++x) thin.at(x, y) = image.at(middle(x, thin.width, image.width), middle(y, thin.height, image.height));
+    image = std::move(thin);
+}
+
 std::optional<ar::FrameContent::Depth> readDepth(const fs::path& scan, int64_t index) {
     auto stored = readImage16(scan / frameFileName("depth", index, "png"));
     if (!stored) return {};
     ar::FrameContent::Depth depth{PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), {}};
     for (size_t i = 0; i < stored->data.size(); ++i) depth.metres.data[i] = float(stored->data[i]) / 1000;
     if (auto levels = readImage(scan / frameFileName("conf", index, "png"), 1, 1, limits::depthPixels); levels && levels->data.size() == stored->data.size()) depth.confidence = std::move(*levels);
+    thinOut(depth.metres), thinOut(depth.confidence);
     return depth;
 }
 
@@ -77,16 +91,21 @@ void bringBack(const fs::path& aside, const fs::path& folder) {
     for (const fs::path& path : others) fs::rename(path, folder / path.filename(), error);
 }
 
-/// Gives the depth images to `use` in order; they are read on all cores. Fails when there are some, but none can be read.
+/// Gives the depth images to `use` in order, each file once; they are read on all cores. Fails when there are some, but none can be read.
 template <class File, class Read, class Use>
 Result<void> inOrder(size_t count, const Job& job, File file, Read read, Use use) {
     constexpr size_t atOnce = 64;
     size_t used = 0;
-    for (size_t begin = 0, end = 0; begin < count; begin = end) {
-        for (uint64_t pixels = 0; end < std::min(count, begin + atOnce) && pixels < limits::depthPixels; ++end)
+    std::set<fs::path> met;
+    for (size_t end = 0; end < count;) {
+        std::vector<size_t> next;
+        for (uint64_t pixels = 0; end < count && next.size() < atOnce && pixels < limits::depthPixels; ++end) {
+            if (!met.insert(file(end)).second) continue;
+            next.push_back(end);
             if (const auto size = readImageSize(file(end))) pixels += uint64_t(size->width) * uint64_t(size->height);
-        std::vector<decltype(read(size_t()))> images(end - begin);
-        parallelFor(images.size(), [&](size_t i) { images[i] = read(begin + i); });
+        }
+        std::vector<decltype(read(size_t()))> images(next.size());
+        parallelFor(images.size(), [&](size_t i) { images[i] = read(next[i]); });
         for (auto& image : images) if (image) used += 1, use(image);
         if (!job.report(float(end) / float(count))) return Failure::cancelled();
     }
@@ -123,6 +142,7 @@ Result<void> fuse(Recording& recording, const std::vector<Journal::DepthFile>& d
     std::shared_ptr<OVFusion> engine;
     auto fused = inOrder(depths.size(), job, [&](size_t i) { return depths[i].path; }, [&](size_t i) {
         auto depth = depths[i].read();
+        if (depth) thinOut(depth->metres);
         return depth ? std::optional(std::move(*depth)) : std::nullopt;
     }, [&](const std::optional<Journal::Depth>& depth) {
         const DepthFrame frame{depth->metres, {}, depth->intrinsics, depth->worldFromCamera};

@@ -386,25 +386,25 @@ TEST(HonestLinks, WhatLiesOnAnotherDiskIsFinishedAndExported) {
     EXPECT_TRUE(contentsOf(home.path / "out/scan") == contentsOf(disk / "scan"));
 }
 
-// No row of `HostileScan`: there a lack of memory is a failure like any other, and fusing all of it takes minutes.
-TEST(HostileRecording, LargeDepthImagesAreReadFewAtATime) {
+// No row of `HostileScan`: there a lack of memory is a failure like any other.
+TEST(HostileRecording, ALargeDepthImageThatIsNamedAgainAndAgainTakesLittle) {
     const Home home;
     const fs::path scan = home.library / "chair";
     std::string journal = recording("0.01", "50");
-    for (int i = 0; i < 64; ++i)
+    for (int i = 0; i < 6400; ++i)
         journal += R"({"depth": {"file": "d.png", "worldFromCamera": [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], )"
                    R"("intrinsics": [50, 0, 32, 0, 50, 24, 0, 0, 1], "width": 64, "height": 48}})" "\n";
     put(scan / ".recording/journal", journal);
-    put(scan / ".recording/d.png", encodePng(Pixels16(2048, 2048, 1, 0)));
+    put(scan / ".recording/d.png", encodePng(Pixels16(4096, 4096, 1, 500)));
     put(scan / "frame_00007.jpg", encodeJpeg(Pixels8(64, 48, 3, 50)));
-    const Job job;
-    job.cancel();   // is noticed after the first images
 
     rusage before{}, after{};
     getrusage(RUSAGE_SELF, &before);
-    EXPECT_TRUE(capture::finishRecording(scan, job).cancelled());
+    EXPECT_TRUE(capture::finishRecording(scan));
     getrusage(RUSAGE_SELF, &after);
-    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 600'000);   // kB; all of them are 1,050,000
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 600'000);   // kB
+    EXPECT_LT(after.ru_utime.tv_sec - before.ru_utime.tv_sec, 60);
+    EXPECT_TRUE(fs::exists(scan / "export.obj"));
 }
 
 TEST(HostileName, SteersNoTerminal) {
