@@ -53,6 +53,32 @@ json toJson(const ProjectInfo& info) {
     return document;
 }
 
+/// Tells which of a project's references lead to a scan that another names: each would be read and shown anew.
+/// Of equal ones the first remains, and a scan's own name rather than a link to it.
+class Repeats {
+public:
+    explicit Repeats(const std::vector<ScanReference>& all) {
+        std::error_code error;
+        for (const ScanReference& reference : all)
+            if (const auto folder = reference.folder(); folder && !fs::is_symlink(*folder, error))
+                reached_.insert(fs::canonical(*folder, error));
+    }
+
+    /// Ask once for each, in their order.
+    bool has(const ScanReference& reference) {
+        if (!met_.insert(toJson(reference)).second) return true;
+        std::error_code error;
+        const auto folder = reference.folder();
+        if (!folder || !fs::is_symlink(*folder, error)) return false;
+        const fs::path scan = fs::canonical(*folder, error);
+        return !error && !reached_.insert(scan).second;   // its disk may be away just now
+    }
+
+private:
+    std::set<json> met_;
+    std::set<fs::path> reached_;
+};
+
 /// Strict: nothing of a record that isn't whole.
 std::optional<ProjectInfo> projectInfoFromJson(const json& document, const fs::path& folder) try {
     ProjectInfo info;
@@ -63,14 +89,15 @@ std::optional<ProjectInfo> projectInfoFromJson(const json& document, const fs::p
     info._dataVersion = *jsonInteger(version);
     info.uuid = document.at("uuid").get<std::string>();
     if (!isUuid(info.uuid) || !document.at("scanReferences").is_array()) return {};
-    std::set<json> met;
+    std::vector<ScanReference> listed;
     for (const json& stored : document.at("scanReferences")) {
         auto reference = scanReferenceFromJson(stored);
         if (!reference) return {};
-        if (!met.insert(toJson(*reference)).second) continue;   // each would be read and shown anew
         reference->project = folder;
-        info.scanReferences.push_back(std::move(*reference));
+        listed.push_back(std::move(*reference));
     }
+    Repeats repeats(listed);
+    for (const ScanReference& reference : listed) if (!repeats.has(reference)) info.scanReferences.push_back(reference);
     info.isFavorite = document.at("isFavorite").get<bool>();
     if (const json* title = jsonMember(document, "title"); title && !title->is_null()) info.title = title->get<std::string>();
     if (const json* pose = jsonMember(document, "cameraPose"); pose && !pose->is_null()) {
@@ -105,17 +132,21 @@ void setProject(SceneItem& scene, const fs::path& folder) {
         if (item->scanRef) item->scanRef->project = folder;
 }
 
-/// Of several items for one scan the first remains.
-void dropRepeated(SceneItem& parent, std::set<json>& met) {
-    std::erase_if(parent.children, [&](const SceneItemPtr& item) { return item->scanRef && !met.insert(toJson(*item->scanRef)).second; });
-    for (const SceneItemPtr& child : parent.children) dropRepeated(*child, met);
+void dropRepeated(SceneItem& parent, Repeats& repeats) {
+    std::erase_if(parent.children, [&](const SceneItemPtr& item) { return item->scanRef && repeats.has(*item->scanRef); });
+    for (const SceneItemPtr& child : parent.children) dropRepeated(*child, repeats);
 }
 
 Result<SceneItemPtr> readScene(const fs::path& file) {
     auto document = readJson(file);
     if (!document) return document.failure();
     auto scene = sceneItemFromJson(*document);
-    if (std::set<json> met; scene) dropRepeated(**scene, met);
+    if (!scene) return scene;
+    setProject(**scene, file.parent_path());
+    std::vector<ScanReference> listed;
+    for (const SceneItemPtr& item : (*scene)->allDescendants()) if (item->scanRef) listed.push_back(*item->scanRef);
+    Repeats repeats(listed);
+    dropRepeated(**scene, repeats);
     return scene;
 }
 
@@ -230,10 +261,8 @@ Result<void> Project::saveWith(const fs::path& made) try {
     if (merged->scene) {
         auto there = readScene(url / sceneName);
         isDamaged = !there && present(url / sceneName);
-        if (there && !lastScene_.empty() && toJson(**there).dump() != lastScene_) {
-            setProject(**there, url);
+        if (there && !lastScene_.empty() && toJson(**there).dump() != lastScene_)
             takeOver(*merged->scene, **sceneItemFromJson(json::parse(lastScene_)), **there);
-        }
         for (const SceneItemPtr& item : merged->scene->allDescendants()) {
             // The alignment scan's changes with its folder, see `takeAlignmentPlace`.
             if (item->sceneFromSession || !item->scanRef || item->scanRef->namesSameFolder(initialAlignmentReference())) continue;

@@ -85,6 +85,8 @@ std::shared_ptr<Scan> Scan::init(const fs::path& path) {
     const auto marks = {"export.obj", "export_refined.obj", "depth_00000.png", "points.ply"};
     if (std::ranges::any_of(marks, [&](const char* name) { return isThereOrReplaced(path, name); })) settleExchange(path);
     if (!firstPresent(path, marks) && !hasJournal(path)) return nullptr;
+    // Else deleting or exporting this "scan" would take along all that was captured for the project.
+    if (present(path / "project.json")) return nullptr;
     if (auto fenced = fence(path); !fenced) {
         logLine(fenced.reason());
         return nullptr;

@@ -345,6 +345,31 @@ TEST_F(ProjectTest, AScanThatIsListedAgainCountsOnce) {
     EXPECT_TRUE(reopened()->projectInfo.scanReferences.empty());
 }
 
+TEST_F(ProjectTest, LinksToAListedScanDontCount) {
+    ASSERT_TRUE(project->addScan(*scan("chair", project->url)));
+    fs::create_directory_symlink("chair", project->url / "link");
+    fs::create_directory_symlink("no disk", project->url / "away");
+    for (const auto& [file, key, name] : {std::tuple{"project.json", "scanReferences", "/scanDirName"},
+                                          {"scene.json", "children", "/item/scanRef/scanDirName"}}) {
+        json document = *readJson(project->url / file);
+        document[key] = json(3, json(document[key][0]));
+        document[key][0][json::json_pointer(name)] = "link", document[key][2][json::json_pointer(name)] = "away";
+        ASSERT_TRUE(writeJson(project->url / file, document));
+    }
+    project = reopened();
+    project->loadScene();
+    std::vector<std::string> names;
+    for (const ScanReference& reference : project->projectInfo.scanReferences) names.push_back(reference.scanDirName);
+    for (const SceneItemPtr& item : project->projectInfo.scene->children) names.push_back(item->scanRef->scanDirName);
+    EXPECT_EQ(names, (std::vector<std::string>{"chair", "away", "chair", "away"}));
+}
+
+TEST_F(ProjectTest, AProjectIsNeverAScan) {
+    ASSERT_TRUE(writeFile(project->url / "export.obj", "v 0 0 0\n"));
+    EXPECT_FALSE(Scan::init(project->url));
+    EXPECT_TRUE(reopened());
+}
+
 TEST_F(ProjectTest, HiddenNamesAndLinksNeverReachTheLibrary) {
     scan(".recording", project->url);
     fs::create_directory_symlink(".recording", project->url / "link");
