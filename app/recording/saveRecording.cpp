@@ -6,6 +6,7 @@
 #include "app/storage/Project.h"
 #include "core/base/Log.h"
 #include "core/base/OutputFile.h"
+#include "core/geometry/FrameLoader.h"
 #include "core/geometry/GpsAlignment.h"
 #include "core/geometry/MeshAnchors.h"
 #include "core/geometry/MinimumBox.h"
@@ -96,6 +97,8 @@ void mergeWithPreviousScan(const Scan& earlier, NewScan& made) {
     const size_t before = made.mesh.numFaces();
     made.mesh.mergeWith(old);
     made.earlierFrames = transformCameraFrames(earlier.loadCameraFrames(earlier.url), sessionFromEarlier);   // as recorded, like that mesh
+    if (posesInUse(earlier.url) != PoseSource::Recorded)
+        made.notice = "The earlier scan is added as it was recorded, without its corrected poses: correct the poses of the new scan again";
     logFormat("Extended scan with %zu old faces, to %zu combined faces ", before, made.mesh.numFaces());
 }
 

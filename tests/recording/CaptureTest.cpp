@@ -309,6 +309,18 @@ TEST_F(Capture, ExtendingTellsOfFramesThatAreLost) {
     EXPECT_TRUE(screen.heard("Some frames of the earlier scan are missing"));
 }
 
+TEST_F(Capture, ExtendingTellsThatCorrectedPosesStayBehind) {
+    open(ar::simulatedSource(walk("room", 4)), ScanMode::LowRes);
+    record();
+    ASSERT_TRUE(screen.saved);
+    const auto first = screen.saved;
+    fs::create_directory(first->url / "optimized_poses");
+    open(ar::simulatedSource(walk("room", 4, 1)), ScanMode::LowRes, first);
+    record();
+    ASSERT_TRUE(screen.saved);
+    EXPECT_TRUE(screen.heard("without its corrected poses"));
+}
+
 TEST_F(Capture, HighResScanIsTrueWithinHalfAVoxel) {
     AppSettings::maxDepthRange.set(0.9f);
     open(ar::simulatedSource(walk("table", 4)), ScanMode::HighRes);
