@@ -19,6 +19,8 @@ static PoseReport reportOn(const std::vector<ImagePair>& pairs) {
     return found;
 }
 
+static std::string stillJumps(size_t after) { return "The sensor seems to have jumped after photograph " + std::to_string(after); }
+
 Result<PoseRun> PoseRun::begin(const std::string& scanFolder, bool sensorOffset, const Job& job) {
     PoseRun run(ScanRecords(scanFolder, job), {.sensorOffset = sensorOffset});
     if (auto usable = run.records_.check(); !usable) return usable.failure();
@@ -75,12 +77,15 @@ void PoseRun::offer(const Poses& poses, const PoseReport& found) {
 
 void PoseRun::settle(const Job& job) {
     const JointAlignment settled = alignJointly(views_, solved_, posesOf(frames_), job);
-    if (!job.cancelled()) offer(settled.poses, reportOn(settled.pairs));
+    if (job.cancelled()) return;
+    offer(settled.poses, reportOn(settled.pairs));
+    // Real poses always gain somewhere, and that success must not hide it.
+    if (const auto after = best_ ? openJump(views_, best_->poses) : std::nullopt) job.note(stillJumps(*after) + ", and that stays open");
 }
 
 Result<PoseReport> PoseRun::finish(const std::string& outputFolder) {
     if (const auto after = best_ ? std::nullopt : openJump(views_, posesOf(records_.photographed)))
-        return Failure{"The sensor seems to have jumped after photograph " + std::to_string(*after) + ". " + noBetterPoses};
+        return Failure{stillJumps(*after) + ". " + noBetterPoses};
     if (!best_) return Failure{allFit_ ? "The poses can't be made better: the photographs fit together already." : noBetterPoses};
     RefinedPoses refined;
     for (const Eigen::Matrix4d& pose : best_->poses) refined.push_back(pose.cast<float>());
