@@ -34,7 +34,8 @@ void thinOut(Pixels<T>& image) {
     Pixels<T> thin((image.width + step - 1) / step, (image.height + step - 1) / step);
     const auto middle = [](int i, int few, int many) { return int((2 * int64_t(i) + 1) * many / (2 * few)); };
     for (int y = 0; y < thin.height; ++y)
-        for (int x = 0; x < thin.width; ++x) thin.at(x, y) = image.at(middle(x, thin.width, image.width), middle(y, thin.height, image.height));
+        for (int x = 0; x < thin.width; ++x)
+            thin.at(x, y) = image.at(middle(x, thin.width, image.width), middle(y, thin.height, image.height));
     image = std::move(thin);
 }
 

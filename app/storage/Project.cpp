@@ -150,6 +150,20 @@ Result<SceneItemPtr> readScene(const fs::path& file) {
     return scene;
 }
 
+/// Whether a link leads into a scan or project beside it. What is captured there would be deleted and exported with that one.
+bool leadsIntoNeighbour(const fs::path& link) {
+    std::error_code error;
+    if (!fs::is_symlink(link, error)) return false;
+    fs::path way = fs::canonical(link.parent_path(), error);
+    const fs::path between = fs::canonical(link, error).lexically_relative(way).parent_path();
+    for (const fs::path& name : between) {
+        if (name == "..") return false;
+        way /= name;
+        if (present(way / recordName) || Scan::init(way)) return true;
+    }
+    return false;
+}
+
 /// A damaged tree stays beside the new one.
 void keepDamagedScene(const fs::path& folder) {
     for (int i = 1; i < 100; ++i)
@@ -178,6 +192,7 @@ Result<std::shared_ptr<Project>> Project::init(const fs::path& existing) {
     std::error_code error;
     fs::path folder = fs::absolute(existing, error).lexically_normal();
     if (!folder.has_filename()) folder = folder.parent_path();
+    if (leadsIntoNeighbour(folder)) return Failure{"\"" + folder.string() + "\" is a link into another scan or project"};
     if (present(folder / recordName))
         if (auto fenced = fence(folder); !fenced) return fenced.failure();
     auto document = readJson(folder / recordName);

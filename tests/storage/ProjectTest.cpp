@@ -370,6 +370,17 @@ TEST_F(ProjectTest, AProjectIsNeverAScan) {
     EXPECT_TRUE(reopened());
 }
 
+TEST_F(ProjectTest, AProjectLiesInNoOtherScanOrProject) {
+    const fs::path link = documents.path() / "link", plain = documents.path() / "disk";
+    for (const fs::path& holder : {scan("chair", documents.path())->url, project->url, plain}) {
+        fs::create_directories(holder / "inner");
+        fs::copy_file(project->url / "project.json", holder / "inner/project.json");
+        fs::create_directory_symlink(holder / "inner", link);
+        EXPECT_EQ(bool(Project::init(link)), holder == plain) << holder;
+        fs::remove(link);
+    }
+}
+
 TEST_F(ProjectTest, HiddenNamesAndLinksNeverReachTheLibrary) {
     scan(".recording", project->url);
     fs::create_directory_symlink(".recording", project->url / "link");
