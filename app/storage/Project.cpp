@@ -569,9 +569,12 @@ std::shared_ptr<Scan> Project::initialAlignmentScan() const { return initialAlig
 std::vector<std::shared_ptr<Scan>> Project::waitingAlignmentScans() const {
     std::vector<std::shared_ptr<Scan>> waiting;
     std::error_code error;
-    for (fs::directory_iterator entry(url, error), end; !error && entry != end; entry.increment(error))
+    for (fs::directory_iterator entry(url, error), end; !error && entry != end; entry.increment(error)) {
+        // A link may lead to the alignment scan itself, which would then go as the earlier one.
+        if (std::error_code ignored; entry->is_symlink(ignored)) continue;
         if (entry->path().filename().string().starts_with(".initial_align") && journalState(entry->path()) == JournalState::None)
             if (auto scan = Scan::init(entry->path())) waiting.push_back(std::move(scan));
+    }
     std::sort(waiting.begin(), waiting.end(), [](const auto& a, const auto& b) { return a->creationDate < b->creationDate; });
     return waiting;
 }

@@ -381,6 +381,12 @@ TEST_F(ProjectTest, AProjectLiesInNoOtherScanOrProject) {
     }
 }
 
+TEST_F(ProjectTest, NoLinkWaitsToReplaceTheAlignmentScan) {
+    scan("initial_align", project->url);
+    fs::create_directory_symlink("initial_align", project->url / ".initial_align_2");
+    EXPECT_TRUE(project->waitingAlignmentScans().empty());
+}
+
 TEST_F(ProjectTest, HiddenNamesAndLinksNeverReachTheLibrary) {
     scan(".recording", project->url);
     fs::create_directory_symlink(".recording", project->url / "link");
