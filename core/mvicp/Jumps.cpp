@@ -99,9 +99,14 @@ Agreement agreement(const FitView& first, const FitView& second, const Eigen::Ma
     return found;
 }
 
+/// By the depth alone: from another place a real surface often looks different.
 bool contradict(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
-    auto denies = [](const Agreement& found) { return found.visible >= fewestVisible && found.share < 0.5; };
-    return denies(agreement(first, second, secondFromFirst)) || denies(agreement(second, first, secondFromFirst.inverse()));
+    auto denies = [](const FitView& one, const FitView& other, const Eigen::Matrix4d& step) {
+        const SharedPoints points = sharedPoints(one, other, step.cast<float>(), {5, 0}, lying);
+        const size_t visible = points.shown - points.hidden;
+        return visible >= fewestVisible && 2 * points.size() < visible;
+    };
+    return denies(first, second, secondFromFirst) || denies(second, first, secondFromFirst.inverse());
 }
 
 /// Where the camera leaps after photograph `i`: that step at the pace of the walk before and after it, second from first.
@@ -123,7 +128,9 @@ std::optional<size_t> openJump(const std::vector<FitView>& views, const Poses& p
         if (!paced) continue;
         const FitView &first = views[i], &second = views[i + 1];
         const Eigen::Matrix4d recorded = poses[i + 1].inverse() * poses[i];
-        if (contradict(first, second, recorded) || agreement(first, second, *paced).beats(agreement(first, second, recorded))) return i + 1;
+        if (contradict(first, second, recorded)) return i + 1;
+        const Agreement walked = agreement(first, second, *paced);
+        if (walked.visible >= fewestVisible && walked.beats(agreement(first, second, recorded))) return i + 1;
     }
     return {};
 }

@@ -80,6 +80,12 @@ TEST_F(PoseFitTest, AJumpIsClosedAndManyAreARepeatingPicture) {
     EXPECT_EQ(often, jumping(3));
     EXPECT_EQ(openJump(views, jumping(15)), 15u);
     EXPECT_FALSE(openJump(views, once));
+
+    // A pause in the recording, after which the light is another, is no jump.
+    std::vector<FitView> paused{views[0], views[1], views[2], views[5], views[6], views[7]};
+    const Poses poses = truth();
+    for (size_t i = 3; i < paused.size(); ++i) paused[i].grey = views[15].grey;
+    EXPECT_FALSE(openJump(paused, {poses[0], poses[1], poses[2], poses[5], poses[6], poses[7]}));
 }
 
 TEST(JointAlignment, NothingSlidesAlongAWhiteWall) {
