@@ -84,7 +84,8 @@ TEST_F(PoseFitTest, AJumpIsClosedAndManyAreARepeatingPicture) {
     // A pause in the recording, after which the light is another, is no jump.
     std::vector<FitView> paused{views[0], views[1], views[2], views[5], views[6], views[7]};
     const Poses poses = truth();
-    for (size_t i = 3; i < paused.size(); ++i) paused[i].grey = views[15].grey;
+    for (size_t i = 3; i < paused.size(); ++i)
+        for (size_t p = 0; p < paused[i].grey.data.size(); ++p) paused[i].grey.data[p] = p / 8 % 2 ? 20 : 235;
     EXPECT_FALSE(openJump(paused, {poses[0], poses[1], poses[2], poses[5], poses[6], poses[7]}));
 }
 
