@@ -173,8 +173,6 @@ private:
     void offerDebugOptions();
     void later(double seconds, std::function<void()> work);
 
-    capture::CaptureController controller_;
-    capture::LiveSession live_;
     QPointer<Layer> library_;
     bool pictured_ = false, onScreen_ = false, windowShown_ = true, quits_ = false;
     mutable std::filesystem::path named_;
@@ -185,4 +183,6 @@ private:
     QList<QVariantMap> messages_;
     QVariantMap banner_;
     Timer bannerEnds_;
+    capture::CaptureController controller_;   ///< after all above, since it tells this screen of changes while it is made
+    capture::LiveSession live_;
 };
