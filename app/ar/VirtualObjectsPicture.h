@@ -12,6 +12,7 @@ class VirtualObjectsPicture : public LiveView {
     QML_ELEMENT
 public:
     explicit VirtualObjectsPicture(QQuickItem* parent = nullptr);
+    ~VirtualObjectsPicture() override { setScreen(nullptr); }   // while what hears of that is still whole
 
 protected:
     void geometryChange(const QRectF& now, const QRectF& before) override;
