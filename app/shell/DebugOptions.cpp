@@ -90,6 +90,11 @@ void DebugOptions::offer(QObject* owner, const QList<DebugOption*>& options) {
         });
         options_ << option;
     }
+    // All at once and before the first of them goes: a view would ask the others, which read what is left of the owner.
+    connect(owner, &QObject::destroyed, this, [this, options] {
+        options_.removeIf([&](const auto& option) { return options.contains(option); });
+        Q_EMIT changed();
+    });
     Q_EMIT changed();
 }
 

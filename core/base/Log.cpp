@@ -6,13 +6,17 @@
 
 namespace {
 std::mutex mutex;
-LogSink currentSink;
+
+LogSink& currentSink() {
+    static auto* sink = new LogSink;   // never deleted: threads may log to the very end
+    return *sink;
+}
 }
 
 void logLine(std::string_view line) {
     std::lock_guard lock(mutex);
-    if (currentSink) {
-        currentSink(line);
+    if (currentSink()) {
+        currentSink()(line);
     } else {
         std::fwrite(line.data(), 1, line.size(), stdout);
         std::fputc('\n', stdout);
@@ -32,6 +36,6 @@ void logFormat(const char* format, ...) {
 
 LogSink setLogSink(LogSink sink) {
     std::lock_guard lock(mutex);
-    std::swap(currentSink, sink);
+    std::swap(currentSink(), sink);
     return sink;
 }
