@@ -32,10 +32,9 @@ void TranslateTool::wheelMoved(double delta) {
         next.rotate(Eigen::AngleAxisf(step * 0.005f, axis));
     } else {
         // Beyond nothing the model becomes its mirror image.
-        const float scale = scaleValue_ + step * 0.01f;
-        if (std::abs(scale) < smallestScale) return;
-        scaleValue_ = scale;
-        next = Eigen::Affine3f(initialScaleTransform_) * Eigen::Scaling(scale);
+        scaleValue_ += step * 0.01f;
+        if (std::abs(scaleValue_) < smallestScale) return;
+        next = Eigen::Affine3f(initialScaleTransform_) * Eigen::Scaling(scaleValue_);
     }
     place(next.matrix());
     delegate->toolDidModifyModel();

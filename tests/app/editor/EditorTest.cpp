@@ -106,11 +106,19 @@ TEST_F(EditorTest, TheWindowClosesOnceTheModelIsSaved) {
     EXPECT_NE(saved(), before);
 }
 
+TEST_F(EditorTest, TheScaleGoesOnPastAStepThatEndsAtNothing) {
+    open("Transform Mesh");
+    click("segment-Scale");
+    for (int i = 0; i < 120; ++i) press(Qt::Key_Left);
+    click("tool-Done");
+    save();
+    EXPECT_NEAR(Scan::init(scan->url)->scanInfo->editedFromCaptured()(0, 0), -0.2f, 1e-4);
+}
+
 TEST_F(EditorTest, WhatIsSavedTellsHowItWasMoved) {
     open("Transform Mesh");
     click("segment-Scale");
-    for (int i = 0; i < 99; ++i) press(Qt::Key_Left);
-    for (int i = 0; i < 3; ++i) press(Qt::Key_Left);   // it doesn't vanish
+    for (int i = 0; i < 100; ++i) press(Qt::Key_Left);   // it doesn't vanish
     click("segment-Translate");
     for (int i = 0; i < 20; ++i) press(Qt::Key_Right);
     click("tool-Done");
