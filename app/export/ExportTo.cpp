@@ -143,15 +143,6 @@ Failure unwritable(const fs::path& folder, const std::error_code& error) {
     return Failure{"Can't write into \"" + folder.string() + "\": " + error.message()};
 }
 
-/// What `takeSnapshot` doesn't take from behind a link.
-void noteLeftOut(const Scan& scan, const Job& job) {
-    int count = 0;
-    std::error_code error;
-    for (fs::directory_iterator entry(scan.url, error), end; !error && entry != end; entry.increment(error))
-        count += !isWorkingFile(entry->path()) && !isOwnName(scan.url, entry->path().filename().native());
-    if (count) job.note("The scan is a link, so only its own files are exported. Left out: " + std::to_string(count));
-}
-
 Result<ExportedFiles> exportIntoExisting(const Scan& scan, const ExportFormat& format, const ExportOptions& options, const fs::path& folder, const Job& job) {
     removeAbandoned(folder);
     std::optional<TemporaryFolder> work;
@@ -164,7 +155,7 @@ Result<ExportedFiles> exportIntoExisting(const Scan& scan, const ExportFormat& f
             if (auto own = forgetUpload(snapshot->scan().url); !own) return own.failure();
         auto files = exportInto(work->path(), snapshot->scan(), baseName(scan, format, options, false), baseName(scan, format, options, true), format,
                                 options, folder, job);
-        if (files && format.type == ExportType::FOLDER && fs::is_symlink(scan.url)) noteLeftOut(scan, job);
+        if (files && format.type == ExportType::FOLDER) noteLeftOut(scan.url, job);
         if (files) return files;
         return Failure{job.cancelled() ? cancelled.reason : withoutHidden(withoutHidden(files.reason(), work->path(), folder), snapshot->scan().url, scan.url)};
     } catch (const fs::filesystem_error& failed) {

@@ -14,6 +14,7 @@
 #include "app/storage/Crop.h"
 #include "app/storage/DateText.h"
 #include "app/storage/JournalState.h"
+#include "app/storage/OwnNames.h"
 #include "app/storage/UnitsUtils.h"
 #include "core/base/Parallel.h"
 
@@ -123,7 +124,10 @@ void ScansViewController::editNotes(const QString& id) {
 void ScansViewController::duplicate(const QString& id) {
     ScanPtr scan = scanAt(id);
     if (!scan) return;
-    runWithHud("Duplicating", [scan](const Job&) { return scan->duplicate(); }, [this](const Result<fs::path>& copy) {
+    runWithHud("Duplicating", [scan](const Job& job) {
+        noteLeftOut(scan->url, job);
+        return scan->duplicate();
+    }, [this](const Result<fs::path>& copy) {
         if (!copy) Shell::get().alert("Alert", "Error duplicating scan\n" + text(copy.reason()));
         reload();
     }, /*cancellable*/ false);

@@ -1,6 +1,7 @@
 #include "app/storage/OwnNames.h"
 
 #include "app/storage/Scan.h"
+#include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
 
 #include <algorithm>
@@ -41,6 +42,15 @@ bool isOwnName(const fs::path& folder, std::string_view name) {
     // In the library a folder is a scan, whatever it is called: a reference that left its project keeps its name.
     std::error_code error;
     return !passesLink(folder, name) && !fs::equivalent(folder, documentsFolder(), error);
+}
+
+void noteLeftOut(const fs::path& scan, const Job& job) {
+    std::error_code error;
+    if (!fs::is_symlink(scan, error)) return;
+    int count = 0;
+    for (fs::directory_iterator entry(scan, error), end; !error && entry != end; entry.increment(error))
+        count += !isWorkingFile(entry->path()) && !isOwnName(scan, entry->path().filename().native());
+    if (count) job.note("The scan is a link, so only its own files are copied. Left out: " + std::to_string(count));
 }
 
 bool passesLink(const fs::path& folder, const fs::path& name) {

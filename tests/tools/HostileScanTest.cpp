@@ -384,6 +384,11 @@ TEST(HonestLinks, WhatLiesOnAnotherDiskIsFinishedAndExported) {
     ASSERT_EQ(runCommandLine({"export", "scan", "--to", "folder", "--out", home.path / "out"}), 0);
     EXPECT_TRUE(fs::exists(disk / "scan/export.obj"));
     EXPECT_TRUE(contentsOf(home.path / "out/scan") == contentsOf(disk / "scan"));
+
+    put(disk / "scan/notes.txt", "mine");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(runCommandLine({"duplicate", "scan"}), 0);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("Left out: 1"), std::string::npos);
 }
 
 // No row of `HostileScan`: there a lack of memory is a failure like any other.

@@ -1,4 +1,5 @@
 #include "app/storage/Crop.h"
+#include "app/storage/OwnNames.h"
 #include "core/geometry/SimpleObjMesh.h"
 #include "tools/Command.h"
 #include "tools/ScanArgument.h"
@@ -9,8 +10,10 @@
 
 namespace {
 void duplicate(const Arguments& arguments) {
-    auto copy = openScan(arguments.words[0])->duplicate();
+    const auto scan = openScan(arguments.words[0]);
+    auto copy = scan->duplicate();
     if (!copy) throw CommandError(copy.reason());
+    noteLeftOut(scan->url, terminalJob("Duplicating"));
     if (wantsJson()) return printJson(describe(*findScan(*copy)));
     std::printf("Copied to %s\n", copy->c_str());
 }
