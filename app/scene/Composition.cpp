@@ -87,7 +87,11 @@ std::string Composition::PlacedCloud::name() const {
 std::string Composition::PlacedCloud::advice() const {
     if (isPainted(*cloud)) return {};
     const auto scan = item.scanRef->scan();
-    return "\nColors would help, and " + name() + " has none" + (scan && scan->numFrameImages() ? ": \"Process\" adds them." : ".");
+    const std::string lack = "\nColors would help, and " + name() + " has none";
+    if (!scan || !scan->numFrameImages()) return lack + ".";
+    // Processing would undo a crop.
+    const bool edited = scan->scanInfo && scan->scanInfo->modifiedStatusRefinedModel == ScanInfo::ModifiedStatus::Modified;
+    return lack + (edited ? ": \"Texture\"" : ": \"Process\"") + " adds them.";
 }
 
 Result<void> perform(const SceneTask& task, const Job& job) {

@@ -172,6 +172,9 @@ TEST_F(Compositions, ARefusalNamesWhatIsMissing) {
     EXPECT_EQ(refusal().find("Process"), std::string::npos);   // there are no photos
     ASSERT_TRUE(writeFile(scan->url / "frame_00000.jpg", "photo"));
     EXPECT_NE(refusal().find("\"a\" has none: \"Process\""), std::string::npos) << refusal();
+    scan->scanInfo->modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
+    ASSERT_TRUE(scan->saveScanInfo());
+    EXPECT_NE(refusal().find("\"a\" has none: \"Texture\""), std::string::npos) << refusal();
     ASSERT_TRUE(writeFile(project->referenceScan()->url / "points.ply", "damaged"));
     EXPECT_TRUE(refusal().starts_with("The points of the reference can't be read")) << refusal();
 }
