@@ -32,11 +32,28 @@ SampleScan photographed(const std::string& scene, int frames = 24) {
 
 bool near(const json& number, double expected, double within) { return std::abs(number.get<double>() - expected) <= within; }
 
+/// The share of a picture that has colour. Backgrounds and controls are grey; the textured table fills a sixth.
+double colorful(const Pixels8& picture) {
+    size_t count = 0;
+    for (size_t i = 0; i < picture.data.size(); i += 3) {
+        const auto [least, most] = std::minmax({picture.data[i], picture.data[i + 1], picture.data[i + 2]});
+        count += most - least > 40;
+    }
+    return 3 * double(count) / double(picture.data.size());
+}
+
+bool isTheRoom(const json& plan) {
+    const auto atAWall = [](double place) { return near(std::abs(place), 2.05, 0.15); };
+    const auto isCorner = [&](const json& corner) { return atAWall(corner.at(0)) && atAWall(corner.at(2)); };
+    return plan.at("walls").size() == 4 && std::ranges::all_of(plan.at("corners"), isCorner);
+}
+
 struct WayIn {
     const char* name;
     SampleScan scan;
     std::vector<std::string> commands;   ///< run one after the other beside the scan, which is called "scan"
     bool (*holds)(const json& lastAnswer);
+    double leastColorful = 0;            ///< of the picture that the answer names
 };
 void PrintTo(const WayIn& way, std::ostream* out) { *out << way.commands.back(); }
 
@@ -48,15 +65,17 @@ const WayIn waysIn[] = {
     {"Level", SampleScan::small("room"), {"level scan --tilt 3,0", "level scan"}, [](const json& told) { return near(told.at("floorTilt"), 3, 0.2); }},
     {"Lines", photographed("room"), {"lines scan --merge"}, [](const json& told) { return told.at("longest") > 1; }},
     {"Foot", photographed("foot"), {"foot scan"}, [](const json& told) { return near(told.at("length"), 0.265, 0.01); }},
-    {"FloorPlan", photographed("room", 60), {"floor-plan scan"}, [](const json& told) { return told.at("walls").size() == 4; }},
+    {"FloorPlan", photographed("room", 60), {"floor-plan scan"}, isTheRoom},
     {"Upload", SampleScan::small(), {"texture scan --preview", "upload scan --to scan-server"},
      [](const json& told) { return told.at("address").get<std::string>().find("/scans/") != std::string::npos; }},
-    {"Screen", SampleScan::small(), {"screen viewer scan --size 400x600 --png a.png"}, [](const json& told) { return told.at("height") == 600; }},
-    {"View", SampleScan::small(), {"view scan --png a.png"}, [](const json& told) { return told.at("faces") > 1000; }},
-    {"ViewOfAProject", SampleScan::small(), {"new-project House", "add House scan", "view House --size 400x300 --png a.png"},
-     [](const json& told) { return told.at("height") == 300; }},
+    {"Screen", SampleScan::small(), {"screen viewer scan --click segment-Normals --size 400x600 --png a.png"},
+     [](const json& told) { return told.at("height") == 600; }, 0.35},
+    {"View", SampleScan::small(), {"view scan --mode normals --png a.png"}, [](const json& told) { return told.at("faces") > 1000; }, 0.35},
+    {"ViewOfAProject", SampleScan::small(),
+     {"texture scan --preview", "new-project House", "add House scan", "view House --size 400x300 --png a.png"},
+     [](const json& told) { return told.at("height") == 300; }, 0.05},
     {"Diagnosis", SampleScan::small(), {"texture scan --diagnose", "view scan --mode charts --png a.png"},
-     [](const json& told) { return told.at("faces") > 1000; }},
+     [](const json& told) { return told.at("faces") > 1000; }, 0.35},
 };
 
 class WaysIn : public testing::TestWithParam<WayIn> {};
@@ -76,8 +95,8 @@ TEST_P(WaysIn, AnswerInJson) {
         told = json::parse(readFile(folder.path() / ".answer").value());
     }
     EXPECT_TRUE(GetParam().holds(told)) << told.dump().substr(0, 1000);
-    if (told.contains("picture")) {
-        EXPECT_GT(fs::file_size(folder.path() / told["picture"].get<std::string>()), 10'000u) << "an empty picture is smaller";
+    if (GetParam().leastColorful > 0) {
+        EXPECT_GT(colorful(readImage(folder.path() / told.at("picture").get<std::string>()).value()), GetParam().leastColorful);
     }
 }
 
