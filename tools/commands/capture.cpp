@@ -240,7 +240,7 @@ const Command captureCommand{
      {"extend", "SCAN", "adds to an earlier scan of the same place"},
      {"project", "PROJECT", "for a project, which lists the scan then"},
      {"as", "KIND", "new, alignment (ties the project to the place) or extension (finds its place by that); new if not given"},
-     {"seconds", "N", "how long to walk; the whole scene if not given"},
+     {"seconds", "N", "how long to walk; the whole scene if not given. The front camera goes once round in that time: give it 15 or more"},
      {"north", "DEGREES", "where north is in a simulated scene, clockwise from its -z axis; 0 if not given"},
      {"drifting", "", "the simulated camera's exposure and white balance change slowly, and its corners are darker"},
      {"anyway", "", "records although the disk is nearly full"},

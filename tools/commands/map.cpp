@@ -11,7 +11,7 @@ namespace {
 void locate(const Arguments& arguments) {
     const auto scan = openScan(arguments.words[0]);
     const auto found = ScanOnEarth::find(*scan);
-    if (!found) throw CommandError(oneLine(found.reason()));
+    if (!found) throw CommandError(found.reason());
     const std::string page = arguments.text("out");
     std::error_code none;
     if (std::filesystem::is_regular_file(page, none) && extensionOf(page) != ".html")   // a scan's own record, say

@@ -57,6 +57,11 @@ void uploadScan(const Arguments& arguments) {
     if (wantsJson()) printJson({{"service", service}, {"address", address}});
     else std::puts(address.c_str());
 }
+
+void loginAnswer(const Arguments& arguments) {
+    orThrow(net::handOver(arguments.words[0]));
+    if (wantsJson()) printJson({{"handedOver", true}});
+}
 }
 
 extern const Command uploadCommand{
@@ -68,5 +73,4 @@ extern const Command uploadCommand{
      {"copy", "", "as a new scan, though it is on the scan server"}},
     uploadScan};
 
-extern const Command loginAnswerCommand{"login-answer", "ADDRESS", "called by the browser at the end of a login", {},
-                                        [](const Arguments& arguments) { orThrow(net::handOver(arguments.words[0])); }};
+extern const Command loginAnswerCommand{"login-answer", "ADDRESS", "called by the browser at the end of a login", {}, loginAnswer};
