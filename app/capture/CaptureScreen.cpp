@@ -47,6 +47,7 @@ void CaptureScreen::later(double seconds, std::function<void()> work) {
 
 void CaptureScreen::appear() {
     onScreen_ = true;
+    Q_EMIT coverChanged();
     followWindow();
     if (extending()) goToEarlierPlace();
     else controller_.viewWillAppear();
@@ -54,6 +55,7 @@ void CaptureScreen::appear() {
 
 void CaptureScreen::disappear() {
     onScreen_ = false;
+    Q_EMIT coverChanged();
     followWindow();
 }
 

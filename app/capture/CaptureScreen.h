@@ -46,6 +46,7 @@ class CaptureScreen : public LiveScreen, public capture::CaptureView {
     Q_PROPERTY(double turn READ turn NOTIFY changed)                            // of the phone's controls, degrees
     Q_PROPERTY(bool pictured MEMBER pictured_)                                  // told by the view: there is a picture
     Q_PROPERTY(double picturesPerSecond MEMBER picturesPerSecond_)              // told by the view
+    Q_PROPERTY(bool uncovered MEMBER onScreen_ NOTIFY coverChanged)             // below other layers the view still counts as visible
     Q_PROPERTY(bool coaching READ coaching NOTIFY changed)
     Q_PROPERTY(bool steered READ isSteered NOTIFY changed)
     Q_PROPERTY(int learned READ learned NOTIFY changed)                         // LiveView.Gesture
@@ -157,6 +158,7 @@ public:
 
 Q_SIGNALS:
     void changed();
+    void coverChanged();
     void toast(const QString& text, double seconds);
 
 private:

@@ -57,7 +57,7 @@ Rectangle {
                 size: 50
                 color: "white"
                 SequentialAnimation on swing {
-                    running: device.visible && Shell.motion > 0
+                    running: device.visible && screen.uncovered && Shell.motion > 0
                     loops: Animation.Infinite
                     NumberAnimation { from: -46; to: 46; duration: 1800; easing.type: Easing.InOutSine }
                     NumberAnimation { from: 46; to: -46; duration: 1800; easing.type: Easing.InOutSine }

@@ -245,6 +245,18 @@ TEST_F(CaptureScreenTest, ASensorThatCantOpenLeavesTheRoom) {
     EXPECT_EQ(screen->sensorName(), "Room");
 }
 
+TEST_F(CaptureScreenTest, CoveredHintsLetTheWindowRest) {
+    Preferences::standard().remove("hasOpenedAppKey");
+    open({.scene = "table"});
+    ASSERT_TRUE(has("coaching"));
+    click("scans");
+    animate();
+    QSignalSpy drawn(window().quick(), &QQuickWindow::afterAnimating);
+    bool rests = false;
+    for (int i = 0; i < 20 && !rests; ++i) rests = !drawn.wait(500);
+    EXPECT_TRUE(rests);
+}
+
 TEST_F(CaptureScreenTest, TheSessionRestsBelowTheLibrary) {
     open({.scene = "table"});
     click("scans");
