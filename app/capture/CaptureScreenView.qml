@@ -51,7 +51,7 @@ FocusScope {
         anchors.centerIn: parent
         spacing: 14
         visible: !picture.hasPicture
-        BusyRing { anchors.horizontalCenter: parent.horizontalCenter; visible: !page.screen.sensorStopped }
+        BusyRing { anchors.horizontalCenter: parent.horizontalCenter; visible: !page.screen.sensorStopped && page.screen.uncovered }
         Text { text: page.screen.sensorStopped ? "The sensor has stopped" : "Starting the sensor"; color: "#B8BBC4"; font.pixelSize: 16 }
     }
 
@@ -174,7 +174,7 @@ FocusScope {
         recording: page.screen.recording
         paused: page.screen.paused
         waits: page.screen.recordWaits
-        busy: page.screen.recordBusy && !page.screen.recording
+        busy: page.screen.recordBusy && !page.screen.recording && page.screen.uncovered
         enabled: page.screen.recordEnabled
         onClicked: page.screen.recordTapped()
     }
