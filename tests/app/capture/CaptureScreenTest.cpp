@@ -246,6 +246,7 @@ TEST_F(CaptureScreenTest, ASensorThatCantOpenLeavesTheRoom) {
 }
 
 TEST_F(CaptureScreenTest, CoveredHintsLetTheWindowRest) {
+    saveSmallScan("a");   // an empty library would make its sample, and show how far that is
     Preferences::standard().remove("hasOpenedAppKey");
     open({.scene = "table"});
     ASSERT_TRUE(has("coaching"));
