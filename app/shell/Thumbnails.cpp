@@ -7,7 +7,7 @@
 #include <QUrl>
 
 QImage Thumbnails::requestImage(const QString& id, QSize* size, const QSize& wanted) {
-    std::string file = QUrl::fromPercentEncoding(id.section('?', 0, 0).toLatin1()).toStdString();
+    std::string file = QUrl::fromPercentEncoding(id.section('?', 0, 0).toUtf8()).toStdString();
     QSize target = wanted.isEmpty() ? QSize(320, 240) : wanted;
 
     // Captured photos are large: decode them no finer than needed.

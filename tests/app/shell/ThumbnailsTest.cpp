@@ -5,6 +5,8 @@
 #include "app/viewer/ScanImagesViewController.h"
 #include "core/base/OutputFile.h"
 
+#include <QUrl>
+
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -13,15 +15,17 @@ namespace fs = std::filesystem;
 
 namespace {
 QImage shown(const QString& address, QSize size) {
-    const QString provider = "image://scan/";
-    EXPECT_TRUE(address.startsWith(provider)) << address.toStdString();
-    return Thumbnails().requestImage(address.mid(provider.size()), nullptr, size);
+    const QString provider = "image://scan/", decoded = QUrl(address).toString();   // as Qt hands it over
+    EXPECT_TRUE(decoded.startsWith(provider)) << address.toStdString();
+    return Thumbnails().requestImage(decoded.mid(provider.size()), nullptr, size);
 }
 }
 
 TEST(Thumbnails, ScanImagesAreWholeAndTheScansOwn) {
     clearDocuments();
-    const auto scan = saveSmallScan("Chair");
+    const fs::path made = saveSmallScan("Chair")->url, folder = made.parent_path() / "Küche 100%41 #1?";
+    fs::rename(made, folder);
+    const auto scan = Scan::init(folder);
     const TemporaryFolder home;
     ASSERT_TRUE(writeJpeg(scan->url / "frame_00000.jpg", Pixels8(40, 100, 3, 50)));
     ASSERT_TRUE(writeJpeg(home.path() / "private.jpg", Pixels8(40, 100, 3, 50)));
