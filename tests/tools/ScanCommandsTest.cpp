@@ -1,8 +1,10 @@
+#include "app/storage/Scan.h"
 #include "core/base/Json.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
 #include "tools/Command.h"
 
+#include <Eigen/Geometry>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
@@ -90,7 +92,12 @@ TEST_F(ScanCommands, MissingAndDamagedScansGiveOneSentence) {
 TEST_F(ScanCommands, RevertGoesBackAndKeepsTheOnlyModel) {
     const fs::path chair = documents.path() / "chair";
     for (const char* name : {"export_refined.obj", "textured_output.obj", "textured_output.jpg"}) ASSERT_TRUE(writeFile(chair / name, "x"));
-    EXPECT_EQ(run({"revert", "chair", "--texture"}), 0) << complained;
+    ASSERT_TRUE(writeFile(chair / "info.json", "{}"));
+    auto scan = Scan::init(chair);
+    scan->scanInfo->editTransform = Eigen::Affine3f(Eigen::Scaling(2.f)).matrix();
+    ASSERT_TRUE(scan->saveScanInfo());
+    EXPECT_EQ(run({"revert", "chair"}), 1);
+    EXPECT_EQ(run({"revert", "chair", "--texture", "--anyway"}), 0) << complained;
     EXPECT_TRUE(fs::exists(chair / "export_refined.obj"));
     EXPECT_FALSE(fs::exists(chair / "textured_output.obj"));
     EXPECT_EQ(run({"revert", "chair"}), 0) << complained;

@@ -30,7 +30,7 @@ void revert(const Arguments& arguments) {
     const bool texture = arguments.has("texture");
     const LostEdits lost = lostEdits(*scan, texture ? ModelChange::DeleteTexture : ModelChange::Revert);
     const bool possible = texture ? scan->untexturedMeshURL().has_value() : ReadObjInfo((scan->url / "export.obj").c_str()) != 0;
-    if (possible && lost.crop && !arguments.has("anyway"))
+    if (possible && (lost.crop || lost.move) && !arguments.has("anyway"))
         throw CommandError("The model was edited." + lost.sentences() + " --anyway continues");
     if (auto done = texture ? scan->deleteTexturedMesh() : scan->revertToOriginalMesh(); !done) throw CommandError(done.reason());
     if (wantsJson()) return printJson(describe(*scan));
@@ -54,4 +54,4 @@ extern const Command deleteCommand{"delete", "SCAN", "deletes a scan for good", 
 extern const Command renameCommand{"rename", "SCAN TITLE", "gives a scan a title", {}, rename};
 extern const Command revertCommand{"revert", "SCAN", "goes back to the mesh as captured",
                                    {{"texture", "", "only deletes the textured model"},
-                                    {"anyway", "", "continues even if a crop is lost"}}, revert};
+                                    {"anyway", "", "continues even if edits are lost"}}, revert};
