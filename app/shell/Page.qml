@@ -54,7 +54,8 @@ Rectangle {
             Row { id: right; spacing: 8; anchors.verticalCenter: parent.verticalCenter }
             IconButton {
                 objectName: "close"
-                visible: page.presented && left.children.length === 0
+                // Beside "Back" it would be taken for the page's own, and close all that fills the window.
+                visible: page.presented && left.children.length === 0 && !(back.visible && page.stackLayer.style === Layer.FullScreen)
                 symbol: "x"
                 help: "Close"
                 ground: Theme.card

@@ -146,7 +146,9 @@ TEST_F(ShellTest, AKeptLayerComesBackAsItWasLeft) {
     settle();
     click("press-More");
     QPointer<QQuickItem> view = item("title");
-    click("close");
+    EXPECT_FALSE(has("close"));   // beside "Back" it would be taken for the page's own
+    Shell::get().close();
+    settle();
     EXPECT_EQ(Shell::get().top(), base);
     EXPECT_EQ(text("title"), "Base");
     list->stays = true;
