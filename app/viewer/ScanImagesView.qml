@@ -7,6 +7,8 @@ Page {
     id: page
     required property ScanImagesViewController screen
     title: screen.images.length ? (slides.currentIndex + 1) + " of " + screen.images.length : "No Images"
+    Keys.onLeftPressed: slides.decrementCurrentIndex()      // wherever in the page the focus is
+    Keys.onRightPressed: slides.incrementCurrentIndex()
 
     ListView {
         id: slides
@@ -18,9 +20,7 @@ Page {
         highlightRangeMode: ListView.StrictlyEnforceRange
         highlightMoveDuration: Theme.ms(220)
         cacheBuffer: width
-        focus: true
         clip: true
-        keyNavigationEnabled: true
         delegate: Item {
             required property string modelData
             width: slides.width

@@ -182,8 +182,10 @@ TEST_F(ViewerTest, ImagesCamerasAndInformationOpenFromTheMenu) {
     click("more");
     click("tool-Scan Images");
     EXPECT_EQ(text("title"), "1 of 6");
+    press(Qt::Key_Right);
     click("next");
-    EXPECT_EQ(text("title"), "2 of 6");
+    press(Qt::Key_Right);
+    EXPECT_EQ(text("title"), "4 of 6");
     click("back");
     viewer->performMeshAction("Cameras");
     waitFor([&] { return viewer->overlay("cameras") != nullptr; });
