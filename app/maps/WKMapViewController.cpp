@@ -18,10 +18,14 @@ void WKMapViewController::appear() {
              return {std::move(place), std::move(ground)};
          },
          [this](Found found) {
-             if (!found.place) return Shell::get().alert("Alert", QString::fromStdString(found.place.reason()));
+             const auto closeWith = [this](const QString& reason) {   // the page would stay empty
+                 Shell::get().dismiss(layer());
+                 Shell::get().alert("Alert", reason);
+             };
+             if (!found.place) return closeWith(QString::fromStdString(found.place.reason()));
              onEarth_ = std::move(*found.place);
              infoLabel = QString::fromStdString(onEarth_.accuracyText());
-             if (!found.ground) return Shell::get().alert("Alert", "Could not export model");
+             if (!found.ground) return closeWith("Could not export model");
              const GroundPicture& ground = *found.ground;
              const view3d::Picture& picture = ground.picture;
              map_.setPicture({QImage(picture.bgra.data(), picture.width, picture.height, QImage::Format_ARGB32_Premultiplied).copy(), ground.latitude, ground.longitude, ground.metresPerPixel});

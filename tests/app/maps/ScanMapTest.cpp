@@ -175,8 +175,7 @@ TEST_F(ScanMapTest, WithoutAPlaceItSaysWhy) {
         settle();
         const QString message = text("alert-message");
         click("alert-OK");
-        EXPECT_FALSE(item("openInBrowser")->isEnabled());
-        press(Qt::Key_Escape);
+        EXPECT_FALSE(has("openInBrowser"));   // no empty page stays
         return message;
     };
     EXPECT_EQ(saysWith("horizontalAccuracy", 500), "The GPS signal was too weak to find the place\nTake a longer scan outdoors.");
