@@ -18,6 +18,9 @@
 #include "app/storage/UnitsUtils.h"
 #include "core/base/Parallel.h"
 
+#include <tuple>
+#include <utility>
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -42,7 +45,13 @@ const LibraryScreen::Kind ScansViewController::kind{
 
 ScansViewController::ScansViewController() : LibraryScreen(kind) {
     connect(&Shell::get(), &Shell::scansChanged, this, &ScansViewController::reload);
-    connect(&Shell::get(), &Shell::settingsChanged, this, &ScansViewController::reload);   // what the rows tell, and in which units
+    const auto shown = [] {   // what the rows tell, and in which units
+        return std::tuple(AppSettings::showScanCodeInScansListView.get(), AppSettings::showMeasurementsInScansListView.get(),
+                          AppSettings::isMetric.get(), AppSettings::measurementDisplayDecimal.get());
+    };
+    connect(&Shell::get(), &Shell::settingsChanged, this, [this, shown, last = shown()]() mutable {
+        if (const auto now = shown(); std::exchange(last, now) != now) reload();
+    });
 }
 
 LibraryScreen::Loaded ScansViewController::load() {

@@ -3,6 +3,7 @@
 
 #include "app/library/ScansViewController.h"
 #include "app/shell/SettingsViewController.h"
+#include "app/storage/AppSettings.h"
 #include "core/base/OutputFile.h"
 
 #include <QtTest>
@@ -45,6 +46,18 @@ TEST_F(LibraryTest, F5ShowsWhatAnotherProgramAdded) {
     saveSmallScan("New lamp");
     press(Qt::Key_F5);
     EXPECT_TRUE(has("scan-New lamp"));
+}
+
+TEST_F(LibraryTest, OnlySettingsThatRowsFollowReadAllScansAgain) {
+    saveSmallScan("New lamp");
+    SettingsAdvancedViewController settings;
+    settings.form()->row("Map Credit")->setValue("Somebody");
+    settle();
+    EXPECT_FALSE(has("scan-New lamp"));
+    settings.form()->row("Measurements on Scan List")->setValue(true);
+    settle();
+    EXPECT_TRUE(has("scan-New lamp"));
+    for (const AnySetting* setting : AppSettings::all()) Preferences::standard().remove(setting->key);
 }
 
 TEST_F(LibraryTest, SwipedScanIsDeletedOnlyAfterTheQuestion) {
