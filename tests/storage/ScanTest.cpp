@@ -55,6 +55,7 @@ TEST_F(ScanTest, RecordGoesRound) {
     info.gpsLatitude = 48.137154;
     info.userTransform = Eigen::Matrix4f::Random();
     info.userOBB = std::make_shared<OrientedBoundingBox>(std::array<Eigen::Vector3f, 8>{});
+    info.userOBB->points.fill(Eigen::Vector3f::Zero());
     info.userOBB->points[7] = {0.1f, 1e-7f, -3};
     ASSERT_TRUE(made->saveScanInfo());
 
