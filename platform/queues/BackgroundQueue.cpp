@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <future>
+#include <malloc.h>
 #include <vector>
 
 namespace {
@@ -64,8 +66,11 @@ private:
             next->pop_front();
             ++working_;
             lock.unlock();
+            const auto begun = std::chrono::steady_clock::now();
             runGuarded(work);
             work = nullptr;  // what it holds ends before the lock is taken
+            // Long work may leave gigabytes, and malloc keeps them for the sake of the renderer, which needs its own (Renderer.cpp).
+            if (std::chrono::steady_clock::now() - begun > std::chrono::seconds(1)) malloc_trim(0);
             lock.lock();
             if (!--working_) idle_.notify_all();
         }
