@@ -20,7 +20,8 @@ CaptureScreen::CaptureScreen(const Sensor& sensor)
     CaptureContext::live = &live_;
     live_.changed = [this] { Q_EMIT changed(); };
     grid_ = AppSettings::lowResVizMode.get() == 1;
-    fills_ = !phone() || AppSettings::viewStretchMode.get() == 3;
+    // Until the user has chosen, the picture fills a tablet's window.
+    fills_ = (!phone() && !Preferences::standard().value(AppSettings::viewStretchMode.key)) || AppSettings::viewStretchMode.get() == 3;
     // Controls turn with the device, as it is held against how the picture stands in the window.
     auto& orientation = OrientationDetector::shared();
     orientation.orientationChanged = [this](DeviceOrientation held) {

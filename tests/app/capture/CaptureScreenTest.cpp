@@ -209,6 +209,16 @@ TEST_F(CaptureScreenTest, SettingsCountAtOnceAndWarnOnce) {
     for (const AnySetting* setting : AppSettings::all()) Preferences::standard().remove(setting->key);
 }
 
+TEST_F(CaptureScreenTest, TheNextStartShowsTheWholePictureToo) {
+    open({.scene = "table"});
+    click("fullscreen");
+    Shell::get().replace(new FormScreen("Nothing"));
+    settle();
+    open({.scene = "table"});
+    EXPECT_FALSE(screen->fills());
+    Preferences::standard().remove(AppSettings::viewStretchMode.key);
+}
+
 TEST_F(CaptureScreenTest, ClosingTheWindowSavesTheRecordingFirst) {
     open({.scene = "table"});
     click("record");
