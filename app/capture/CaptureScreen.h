@@ -14,7 +14,6 @@ class CaptureScreen : public LiveScreen, public capture::CaptureView {
     QML_UNCREATABLE("")
     Q_PROPERTY(bool phone READ phone CONSTANT)
     Q_PROPERTY(QString sensorName READ sensorName NOTIFY changed)
-    Q_PROPERTY(bool sensorOpening READ sensorOpening NOTIFY changed)
     Q_PROPERTY(bool sensorStopped READ sensorStopped NOTIFY changed)             // at its end, or failed
     Q_PROPERTY(bool idle READ idle NOTIFY changed)                              // neither recording nor saving
     Q_PROPERTY(bool recording READ recording NOTIFY changed)

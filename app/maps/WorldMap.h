@@ -29,8 +29,6 @@ public:
     /// Metres between two lines of the grid; 0 where none is drawn.
     static double gridWidth(const MapCamera& camera);
 
-    size_t towns() const { return people_.size(); }
-
 private:
     using Line = std::vector<QPointF>;
     struct Shape {
