@@ -5,7 +5,7 @@
 #include <filesystem>
 
 // What lies in a scan's folder may come from anyone. It reaches nothing else: not by "..", not by an absolute name, not by a link.
-// Whatever reads or writes files (OutputFile.h) asks here, so nobody else has to think of it.
+// Whatever reads or writes files (OutputFile.h) asks here. Whoever lists, copies or moves what lies there must still decide on links.
 
 /// Whether the last part of a path may be a link to anywhere, since it is renamed, deleted or replaced instead of followed.
 enum class LastPart { Followed, Itself };
