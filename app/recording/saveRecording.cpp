@@ -2,6 +2,7 @@
 #include "app/recording/Journal.h"
 #include "app/recording/PointRing.h"
 #include "app/storage/AppSettings.h"
+#include "app/storage/EditedModel.h"
 #include "app/storage/JournalState.h"
 #include "app/storage/Project.h"
 #include "core/base/Log.h"
@@ -270,7 +271,7 @@ Result<std::optional<NewScan>> saveSurface(Recording& recording, const std::func
               int(recording.mask), double(recording.voxelSize), AppSettings::autoFastTextureModels.get(), AppSettings::presentationMode.get());
     if (vertices <= mostOrientedVertices && (!highRes || vertices > 100) && AppSettings::autoCalcOBBForSmallModels.get() && recording.purpose == AppCaptureMode::normal) {
         if (highRes) stage("Orienting");
-        orient(recording, made, highRes ? 0.15f : 0.1f, highRes ? 5 * recording.voxelSize : 0.05f);
+        orient(recording, made, highRes ? thingBoxTolerance : placeBoxTolerance, highRes ? 5 * recording.voxelSize : 0.05f);
     }
     if (auto written = writeMesh(recording, made, stage); !written) return written.failure();
     return std::optional(std::move(made));

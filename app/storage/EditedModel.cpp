@@ -219,7 +219,7 @@ static Vector3f sizesOf(const OrientedBoundingBox& box) {
 static bool isAboutAPart(const OrientedBoundingBox& box, const EditedModel& model, float slack) {
     if ((sizesOf(*model.leastBox()) - sizesOf(box)).maxCoeff() <= slack) return false;
     const SimpleMesh captured = inCapturedPlace(model);
-    return std::ranges::none_of(std::array{0.1f, 0.15f, 0.2f}, [&](float tolerance) {   // of capturing, levelling and the viewer
+    return std::ranges::none_of(std::array{placeBoxTolerance, thingBoxTolerance, viewerBoxTolerance}, [&](float tolerance) {
         const OrientedBoundingBox found = searchedBox(captured, tolerance);
         return (sizesOf(found) - sizesOf(box)).cwiseAbs().maxCoeff() <= 2 * slack && fitOf(found, captured.mesh, slack).outside > 0.1;
     });
@@ -251,7 +251,7 @@ std::shared_ptr<OrientedBoundingBox> EditedModel::boxAfter(const std::optional<E
 std::shared_ptr<OrientedBoundingBox> EditedModel::leastBox() const {
     const SimpleMesh captured = inCapturedPlace(*this);
     // Beside high walls a bare floor fills its columns as thinly as strays do, but there is more of it.
-    for (float tolerance = 0.2f;; tolerance /= 2) {
+    for (float tolerance = viewerBoxTolerance;; tolerance /= 2) {
         const OrientedBoundingBox box = searchedBox(captured, tolerance);
         if (tolerance < 0.02f || fitOf(box, captured.mesh, voxel).outside <= 0.05) return std::make_shared<OrientedBoundingBox>(box);
     }
@@ -266,7 +266,7 @@ OrientedBoundingBox EditedModel::cropBox(const Scan& scan) const {
         box.applyTransform(editedFromCaptured);
         corners = box.points;
     }
-    if (OBBPoints found; !hasVolume(corners) && mesh->getMinOBB(found, 0.2f, 0.05f)) std::copy_n(found.corners, 8, corners.begin());
+    if (OBBPoints found; !hasVolume(corners) && mesh->getMinOBB(found, viewerBoxTolerance, 0.05f)) std::copy_n(found.corners, 8, corners.begin());
     OrientedBoundingBox box(hasVolume(corners) ? corners : plainBox(mesh->mesh));
     box.offsetFace(room);
     return box;

@@ -13,6 +13,10 @@
 /// A camera's pose carried along; it still only turns and moves.
 Eigen::Matrix4f poseBesideModel(const Eigen::Matrix4f& editedFromCaptured, const Eigen::Matrix4f& worldFromCamera);
 
+/// The tolerances with which scans get their boxes (MinimumBox.h): a place when it is captured; a thing then, and what is
+/// levelled; whatever has none in the viewer.
+inline constexpr float placeBoxTolerance = 0.1f, thingBoxTolerance = 0.15f, viewerBoxTolerance = 0.2f;
+
 /// The textured model of a scan while it is edited. Each edit makes another one, so a copy kept is a way back.
 struct EditedModel {
     std::shared_ptr<const SimpleMesh> mesh;

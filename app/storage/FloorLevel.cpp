@@ -75,7 +75,7 @@ Result<bool> levelScan(Scan& scan, const ScanMove& level) {
     if (whole || (whole = wholeShape(scan))) {
         SimpleMesh mesh = *whole->mesh;
         mesh.applyTransform(whole->editedFromCaptured.inverse());
-        if (OBBPoints found; mesh.getMinOBB(found, 0.15f, 0.05f))
+        if (OBBPoints found; mesh.getMinOBB(found, thingBoxTolerance, 0.05f))
             record.userOBB = std::make_shared<OrientedBoundingBox>(std::to_array(found.corners));
     }
     for (auto [model, box] : {std::pair{ScanModel::Refined, &record.refinedBox}, {ScanModel::Textured, &record.editBox}})

@@ -521,7 +521,7 @@ void MeshViewController::updateBoundingBox() {
 void MeshViewController::bboxButtonTapped() {
     boxShown_ = !boxShown_;
     AppSettings::showBoundingBox.set(boxShown_);
-    if (boxShown_ && !hasBox() && hasMesh()) calculateOBB(0.2f, 0.05f);
+    if (boxShown_ && !hasBox() && hasMesh()) calculateOBB(viewerBoxTolerance, 0.05f);
     updateBoundingBox();
 }
 
@@ -575,7 +575,7 @@ void MeshViewController::showBBoxAdjustTool() {
     };
     // The wizard turns and drags an upright box; one that an edit of the model has tipped is no use to it.
     if (shownBox_ && std::abs(shownBox_->heightAxis().first.y()) > 0.9999f) open();
-    else calculateOBB(0.2f, 0.05f, open);
+    else calculateOBB(viewerBoxTolerance, 0.05f, open);
 }
 
 QVariantMap MeshViewController::measurements() const {

@@ -1,12 +1,13 @@
 // The box around the scan, which gives its sizes.
 #include "app/viewer/actions/Action.h"
 
+#include "app/storage/EditedModel.h"
 
 static void chooseOBBTolerance(Viewer& viewer) {
     auto choose = [&viewer](float tolerance, float voxelSize) { return [=, &viewer] { viewer.recalculateOBB(tolerance, voxelSize); }; };
     Shell::get().alert("Choose Tolerance", "How closely should the box fit?",
                        {{.text = "Strict", .run = choose(0.01f, 0.01f)},
-                        {.text = "Medium", .run = choose(0.15f, 0.05f)},
+                        {.text = "Medium", .run = choose(thingBoxTolerance, 0.05f)},
                         {.text = "Relaxed", .run = choose(0.5f, 0.05f)},
                         {.text = "Cancel", .role = Action::Cancel}});
 }
