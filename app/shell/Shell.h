@@ -186,7 +186,6 @@ public:
     Layer* present(Screen* screen, Layer::Style style = Layer::Form);
     /// Brings a kept layer to the front again.
     void present(Layer* layer);
-    bool isPresented(const Layer* layer) const { return layers_.contains(layer); }
     /// Closes the front layer, or `layer` with all above it. The window's own layer stays, and a kept one can come back.
     Q_INVOKABLE void dismiss(Layer* layer = nullptr);
     Layer* front() const { return layers_.last(); }

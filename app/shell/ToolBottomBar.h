@@ -8,7 +8,7 @@
 
 /// One item in the bar of a modal tool.
 struct ToolbarItem {
-    enum Kind { Action, Spacer, InfoLabel };
+    enum Kind { Action, InfoLabel };
     enum Color { Blue, Red, Grey, Green };
 
     Kind kind = Action;

@@ -57,7 +57,7 @@ Panel {
                 required property var modelData
                 width: modelData.kind === 0 ? row.button : row.free
                 height: 44
-                sourceComponent: modelData.kind === 0 ? action : modelData.kind === 2 && !Theme.compact ? info : null
+                sourceComponent: modelData.kind === 0 ? action : Theme.compact ? null : info
                 Component { id: info; Info {} }
                 Component {
                     id: action

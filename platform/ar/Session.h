@@ -67,7 +67,6 @@ public:
     /// then finds its place again.
     void interrupt();
     void endInterruption();
-    bool isInterrupted() const { return interrupted_; }
 
     /// At the sensor's pace, the mesh anchors follow as fast as they can. Otherwise every frame waits for them.
     void setKeepsPace(bool keepsPace) { keepsPace_ = keepsPace; }
