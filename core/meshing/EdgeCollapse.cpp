@@ -39,7 +39,7 @@ struct Candidate {
 
 class Collapser {
 public:
-    Collapser(SimpleObjMesh& mesh, const Job& job) {
+    Collapser(SimpleObjMesh& mesh, size_t target, const Job& job) : farthest_(farthestMove(mesh, target)) {
         vertices_.resize(mesh.numVertices());
         for (size_t v = 0; v < vertices_.size(); ++v)
             vertices_[v].position = Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * v]).cast<double>();
@@ -128,6 +128,13 @@ private:
         around.erase(std::unique(around.begin(), around.end()), around.end());
     }
 
+    /// How many triangles an edge has.
+    int uses(const Vertex& vertex, uint32_t other) const {
+        int count = 0;
+        eachTriangle(vertex, [&](uint32_t t) { count += triangles_[t].has(other); });
+        return count;
+    }
+
     /// The planes of a vertex's triangles, weighted by area, and across each open edge one that holds the border.
     void gather(uint32_t v) {
         Vertex& vertex = vertices_[v];
@@ -139,10 +146,7 @@ private:
             const Eigen::Vector3d unit = normal / length;
             vertex.quadric.addPlane(unit, -unit.dot(vertex.position), length / 2);
             for (uint32_t other : triangle.corners) {
-                if (other == v) continue;
-                int uses = 0;
-                eachTriangle(vertex, [&](uint32_t u) { uses += triangles_[u].has(other); });
-                if (uses != 1) continue;
+                if (other == v || uses(vertex, other) != 1) continue;
                 vertex.border = true;
                 const Eigen::Vector3d edge = vertices_[other].position - vertex.position;
                 const Eigen::Vector3d across = unit.cross(edge).normalized();
@@ -178,7 +182,8 @@ private:
     /// What the collapse of an edge costs and where its vertex goes; `never` when it would fold or pinch the surface.
     double evaluate(uint32_t ia, uint32_t ib, Eigen::Vector3d& place, std::vector<uint32_t>& around) const {
         const Vertex &a = vertices_[ia], &b = vertices_[ib];
-        // Vertices next to both ends must be the tips of the triangles that vanish.
+        // Vertices next to both ends must be the tips of the triangles that vanish, or the third corner of a hole, which closes.
+        // Triangles that lie on each other share their tip.
         int shared = 0, common = 0;
         around.clear();
         eachTriangle(a, [&](uint32_t t) {
@@ -194,7 +199,7 @@ private:
                 around.push_back(corner);
             }
         });
-        if (common != shared) return never;
+        if (common > shared && !(a.border && b.border && common == 2 && closesHole(a, b, ib))) return never;
 
         const Quadric quadric = a.quadric + b.quadric;
         const Eigen::Vector3d middle = (a.position + b.position) / 2;
@@ -206,7 +211,18 @@ private:
         const double quality = std::min(worstAround(a, ib, place), worstAround(b, ia, place));
         if (!(quality > 0)) return never;
         const double error = std::max(quadric.error(place), 0.0) + pull * 0.1 * (a.position - b.position).squaredNorm();
+        if (error > farthest_ * farthest_ * (quadric.m[0] + quadric.m[4] + quadric.m[7])) return never;
         return error / std::min(quality, goodQuality);
+    }
+
+    /// Whether open edges join both ends of an open edge to a third vertex.
+    bool closesHole(const Vertex& a, const Vertex& b, uint32_t ib) const {
+        bool closes = false;
+        eachTriangle(a, [&](uint32_t t) {
+            if (triangles_[t].has(ib)) return;
+            for (uint32_t corner : triangles_[t].corners) closes |= uses(a, corner) == 1 && uses(b, corner) == 1;
+        });
+        return closes;
     }
 
     /// The quality of the worst triangle that stays around `vertex` when it moves to `place`; 0 when one turns over.
@@ -260,10 +276,20 @@ private:
         b.gone = true, b.count = 0;
 
         neighbours(kept, changedAround_);
+        checkBorder(kept);
+        for (uint32_t other : changedAround_) checkBorder(other);
         Eigen::Vector3d next;
         for (uint32_t other : changedAround_)
             if (double cost = evaluate(kept, other, next, neighbours_); cost != never)
                 push({cost, std::min(kept, other), std::max(kept, other), time_});
+    }
+
+    /// Where a hole closed, a vertex may have no open edge any more.
+    void checkBorder(uint32_t v) {
+        Vertex& vertex = vertices_[v];
+        if (!vertex.border) return;
+        neighbours(v, neighbours_);
+        vertex.border = std::ranges::any_of(neighbours_, [&](uint32_t other) { return uses(vertex, other) == 1; });
     }
 
     std::vector<Vertex> vertices_;
@@ -271,13 +297,14 @@ private:
     std::vector<uint32_t> references_;  ///< triangles by vertex
     std::vector<Candidate> heap_;
     std::vector<uint32_t> neighbours_, changedAround_;
+    double farthest_;   ///< see `farthestMove`
     size_t remaining_ = 0;
     uint32_t time_ = 0;
 };
 }
 
 void collapseEdges(SimpleObjMesh& mesh, size_t targetFaces, const Job& job) {
-    Collapser collapser(mesh, job);
+    Collapser collapser(mesh, targetFaces, job);
     collapser.run(targetFaces, job);
     collapser.store(mesh);
 }

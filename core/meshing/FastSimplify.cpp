@@ -2,6 +2,7 @@
 
 #include "core/base/Parallel.h"
 #include "core/meshing/Chunks.h"
+#include "core/meshing/Quadric.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -56,7 +57,7 @@ struct Vertex {
     uint32_t first = none;  ///< of its corners
     uint32_t mark = 0;
     bool border = false, fixed = false;
-    bool held = false;      ///< an earlier round gave it the planes that hold a border, if it lies on one
+    bool held = false;      ///< it has the planes that hold a border, if it lies on one
 };
 
 /// What the rounds so far know of the vertices; nothing before the first.
@@ -101,7 +102,8 @@ class Piece {
 public:
     Piece() = default;
     /// Of some faces of a mesh. Vertices that are `shared` with other pieces stay where they are.
-    Piece(const ObjText& content, std::span<const uint32_t> faces, const std::vector<uint8_t>& shared, const Gathered& gathered, bool keepBorder) {
+    Piece(const ObjText& content, std::span<const uint32_t> faces, const std::vector<uint8_t>& shared, const Gathered& gathered,
+          bool keepBorder, double farthest) : farthest_(farthest) {
         const auto& [planes, neverFree] = gathered;
         const SimpleObjMesh& mesh = content.mesh;
         const size_t count = faces.size();
@@ -224,12 +226,13 @@ private:
 
     template <class Visit>
     void eachCorner(uint32_t v, Visit&& visit) {
-        for (uint32_t c = vertices_[v].first; c != none; c = next(c)) visit(c);
+        for (uint32_t c = vertices_[v].first; c != none; c = next(c)) if (!isGone(c / 4)) visit(c);
     }
 
     /// An open edge has one triangle, so its other end is met once only. A plane across holds it.
     void findBorder(uint32_t v) {
         const uint32_t mark = ++marks_;
+        vertices_[v].border = false;
         auto toggle = [&](uint32_t other) { vertices_[other].mark = vertices_[other].mark == mark ? 0 : mark; };
         eachCorner(v, [&](uint32_t c) { toggle(vertexAt(following(c))), toggle(vertexAt(following(following(c)))); });
         eachCorner(v, [&](uint32_t c) {
@@ -242,6 +245,7 @@ private:
                 if (across.allFinite()) vertex.planes.add(across.cast<float>(), float(boundaryWeight * edge.squaredNorm()));
             }
         });
+        vertices_[v].held = true;
     }
 
     struct Fit {
@@ -269,6 +273,7 @@ private:
             if (!result.place.allFinite()) result.place = way / 2;
         }
         result.error = std::max(result.planes.error(result.place), 0.0) + pull * 0.1 * way.squaredNorm();
+        if (result.error > farthest_ * farthest_ * result.planes.diagonal.sum()) result.error = never;
         return result;
     }
 
@@ -287,7 +292,7 @@ private:
         wedges.clear();
         eachCorner(v, [&](uint32_t c) {
             const uint32_t* corners = triangles_[c / 4].vertices;
-            if (corners[0] != none) wedges.push_back({c, corners[following(c) % 4], corners[following(following(c)) % 4]});
+            wedges.push_back({c, corners[following(c) % 4], corners[following(following(c)) % 4]});
         });
     }
 
@@ -307,6 +312,7 @@ private:
     }
 
     /// Whether no vertex but the tips of the triangles that vanish lies next to both ends; else the surface would be pinched.
+    /// A hole's third corner may, too: the hole closes.
     bool staysSurface(uint32_t kept, uint32_t removed) {
         const uint32_t mark = ++marks_;
         int vanishing = 0, tips = 0, common = 0;
@@ -320,7 +326,20 @@ private:
         for (const Wedge& wedge : around_[1])
             for (uint32_t v : {wedge.second, wedge.third})
                 if (v != kept && vertices_[v].mark == mark) vertices_[v].mark = 0, ++common;
-        return common == tips && !(vertices_[kept].border && vertices_[removed].border && vanishing != 1);
+        if (!(vertices_[kept].border && vertices_[removed].border)) return common == tips;
+        return vanishing == 1 && common == tips + (thirdOfHole(removed) != none);
+    }
+
+    /// The vertex that open edges join to both ends of an open edge, if there is one.
+    uint32_t thirdOfHole(uint32_t removed) const {
+        auto isOpen = [&](size_t side, uint32_t v) {
+            return std::ranges::count_if(around_[side], [&](const Wedge& wedge) { return wedge.second == v || wedge.third == v; }) == 1;
+        };
+        for (const Wedge& wedge : around_[0]) {
+            if (wedge.second == removed || wedge.third == removed) continue;
+            for (uint32_t v : {wedge.second, wedge.third}) if (isOpen(0, v) && isOpen(1, v)) return v;
+        }
+        return none;
     }
 
     void collapse(uint32_t corner, uint32_t pass, float most) {
@@ -337,6 +356,7 @@ private:
             setLeast(corner / 4);
             return;
         }
+        const uint32_t third = a.border && b.border ? thirdOfHole(removed) : none;
         found.planes.moveOrigin((place - a.position).cast<double>());
         a.planes = found.planes.as<float>();
         a.position = place;
@@ -354,6 +374,7 @@ private:
                 next(wedge.corner) = std::exchange(a.first, wedge.corner);
                 triangles_[t].touched = pass;
             }
+        if (third != none) findBorder(kept), findBorder(third);
         eachCorner(kept, [&](uint32_t c) { price(c), price(following(following(c))), setLeast(c / 4); });
     }
 
@@ -364,6 +385,7 @@ private:
     std::vector<Wedge> around_[2];
     std::vector<std::pair<uint32_t, uint32_t>> cuts_;   ///< vertices that other pieces have too: their numbers here and there
     size_t remaining_ = 0, atCuts_ = 0;
+    double farthest_ = 0;   ///< see `farthestMove`
     uint32_t marks_ = 0;
 };
 
@@ -437,13 +459,15 @@ void join(std::vector<Piece>& pieces, ObjText& content, Gathered& gathered) {
 
 void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options, const Job& job) {
     Gathered gathered;
+    const double farthest = farthestMove(content.mesh, targetFaces);
     for (int round = 0; round < mostRounds; ++round) {
-        // The last round must reach the target whatever the shape, so no cut may hold anything back in it.
+        // No cut may hold anything back in the last round.
         MeshParts parts = partsOf(content.mesh, round == mostRounds - 1 ? content.mesh.numFaces() : facesPerPiece, round % 2);
         std::vector<Piece> pieces(parts.ends.size());
         parallelFor(pieces.size(), [&](size_t i) {
             const size_t begin = i ? parts.ends[i - 1] : 0;
-            pieces[i] = Piece(content, std::span(parts.faces).subspan(begin, parts.ends[i] - begin), parts.shared, gathered, options.keepBorder);
+            const auto faces = std::span(parts.faces).subspan(begin, parts.ends[i] - begin);
+            pieces[i] = Piece(content, faces, parts.shared, gathered, options.keepBorder, farthest);
         });
         // What the cuts hold back goes in the next round, which cuts elsewhere. The other faces must not pay for it.
         size_t atCuts = 0;

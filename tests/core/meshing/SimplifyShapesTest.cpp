@@ -1,6 +1,7 @@
 // Shapes other than rooms: whatever was there is still there after simplifying.
 #include "core/meshing/Chunks.h"
 #include "core/meshing/DecimateOpenMesh.h"
+#include "core/meshing/EdgeCollapse.h"
 #include "core/meshing/FastSimplify.h"
 #include "core/meshing/Weld.h"
 
@@ -143,6 +144,40 @@ TEST(SimplifyShapes, NothingVanishesOrTears) {
         EXPECT_NEAR(areaOf(result) / areaOf(input), 1, 0.1);
         EXPECT_EQ(cornersLost(input, result, shape.reach), 0u);
     }
+}
+
+TEST(SimplifyShapes, HillsDontPayForHolesTubesAndRings) {
+    const Grid hills{250, 250, [](float u, float v) { return Vector3f(u, 0.05f * std::sin(9 * u) * std::cos(7 * v), v); }};
+    Grid holes = hills;
+    holes.isHole = [](int column, int row) { return column % 5 == 2 && row % 5 == 2; };
+    std::vector<Grid> tubes{hills}, rings{hills};
+    auto around = [](float turn, float radius, float height) {
+        const float angle = turn < 1 ? 2 * std::numbers::pi_v<float> * turn : 0;
+        return Vector3f(radius * std::cos(angle), height, radius * std::sin(angle));
+    };
+    for (int i = 0; i < 1000; ++i) {
+        const Vector3f place(float(i % 50) / 50, 0.2f, float(i / 50) / 20);
+        tubes.push_back({4, 1, [=](float u, float v) -> Vector3f { return place + around(u, 0.005f, 0.01f * v); }});
+        rings.push_back({6, 4, [=](float u, float v) -> Vector3f {
+            const Vector3f section = around(v, 0.002f, 0);
+            return place + around(u, 0.005f + section.x(), section.z());
+        }});
+    }
+    struct Case {
+        const char* name;
+        std::vector<Grid> grids;
+        bool canShrink;
+    };
+    const Case cases[] = {{"holes", {holes}, true}, {"tubes", tubes, true}, {"rings", rings, false}};
+    for (auto* simplify : {simplifyFast, collapseEdges})
+        for (const auto& shape : cases) {
+            SCOPED_TRACE(shape.name);
+            SimpleObjMesh result = meshOf(shape.grids);
+            const size_t target = result.numFaces() / 30;
+            simplify(result, target, {});
+            EXPECT_EQ(result.numFaces() <= target, shape.canShrink);
+            EXPECT_LT(cornersLost(meshOf({hills}), result, 0.03f), 100u);   // of 63,001
+        }
 }
 
 TEST(SimplifyShapes, NoCutLiesInAFloor) {
