@@ -1,6 +1,7 @@
 #include "core/meshing/DecimateOpenMesh.h"
 
 #include "core/base/Log.h"
+#include "core/meshing/FarthestMove.h"
 #include "core/meshing/OpenMeshMesh.h"
 
 #include <OpenMesh/Tools/Decimater/DecimaterT.hh>
@@ -78,10 +79,13 @@ Result<void> decimateForShape(SimpleObjMesh& mesh, float fraction, const Job& jo
 }
 
 Result<void> decimateQuadric(SimpleObjMesh& mesh, float fraction, const Job& job) {
-    return decimate(mesh, fraction, job, [](Decimater& decimater) {
+    const double area = areaOf(mesh), vertices = std::max(double(fraction) * double(mesh.numVertices()), 1.0);
+    const double weight = 3 * area / vertices;   // of a remaining vertex, in the mean: each face counts for three
+    const double most = 2 * weight * std::pow(farthestMove(area, size_t(2 * vertices)), 2);
+    return decimate(mesh, fraction, job, [most](Decimater& decimater) {
         OpenMesh::Decimater::ModHandleT<Quadric> quadric;
         decimater.add(quadric);
-        decimater.module(quadric).unset_max_err();
+        decimater.module(quadric).set_max_err(most, false);
         OpenMesh::Decimater::ModNormalFlippingT<Mesh>::Handle turning;   // within a plane, folding over costs nothing
         decimater.add(turning);
         decimater.module(turning).set_max_normal_deviation(60);

@@ -8,5 +8,5 @@
 
 /// Collapses that improve the triangles' shape come first; none turns a face by more than 15 degrees.
 Result<void> decimateForShape(SimpleObjMesh& mesh, float fraction, const Job& job = {});
-/// In order of the quadric error; none turns a face by more than 60 degrees.
+/// In order of the quadric error, until the shape would suffer; none turns a face by more than 60 degrees.
 Result<void> decimateQuadric(SimpleObjMesh& mesh, float fraction, const Job& job = {});

@@ -1,6 +1,7 @@
 #include "core/meshing/EdgeCollapse.h"
 
 #include "core/base/Parallel.h"
+#include "core/meshing/FarthestMove.h"
 #include "core/meshing/Quadric.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ struct Candidate {
 
 class Collapser {
 public:
-    Collapser(SimpleObjMesh& mesh, size_t target, const Job& job) : farthest_(farthestMove(mesh, target)) {
+    Collapser(SimpleObjMesh& mesh, size_t target, const Job& job) : farthest_(farthestMove(areaOf(mesh), target)) {
         vertices_.resize(mesh.numVertices());
         for (size_t v = 0; v < vertices_.size(); ++v)
             vertices_[v].position = Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * v]).cast<double>();

@@ -2,7 +2,7 @@
 
 #include "core/base/Parallel.h"
 #include "core/meshing/Chunks.h"
-#include "core/meshing/Quadric.h"
+#include "core/meshing/FarthestMove.h"
 
 #include <Eigen/Geometry>
 #include <algorithm>
@@ -459,7 +459,7 @@ void join(std::vector<Piece>& pieces, ObjText& content, Gathered& gathered) {
 
 void simplify_mesh(ObjText& content, size_t targetFaces, const FastSimplifyOptions& options, const Job& job) {
     Gathered gathered;
-    const double farthest = farthestMove(content.mesh, targetFaces);
+    const double farthest = farthestMove(areaOf(content.mesh), targetFaces);
     for (int round = 0; round < mostRounds; ++round) {
         // No cut may hold anything back in the last round.
         MeshParts parts = partsOf(content.mesh, round == mostRounds - 1 ? content.mesh.numFaces() : facesPerPiece, round % 2);

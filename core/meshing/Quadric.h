@@ -1,11 +1,7 @@
 #pragma once
 
-#include "core/geometry/SimpleObjMesh.h"
-
 #include <Eigen/Core>
 #include <Eigen/Geometry>
-#include <algorithm>
-#include <cmath>
 
 /// The sum of squared distances to planes, as the upper triangle of a symmetric 4 × 4 matrix.
 struct Quadric {
@@ -44,12 +40,3 @@ struct Quadric {
         return p.allFinite();
     }
 };
-
-/// How far a simplified mesh may go from the planes that it replaces: less than a wanted face is wide, more than noise needs.
-/// Rims, tunnels and crumbs can't always shrink as much as the target asks; the other faces must not pay for them.
-inline double farthestMove(const SimpleObjMesh& mesh, size_t targetFaces) {
-    auto corner = [&](size_t i) { return Eigen::Vector3d(Eigen::Vector3f(&mesh.positions[3 * size_t(mesh.indices[i])]).cast<double>()); };
-    double area = 0;
-    for (size_t i = 0; i < mesh.indices.size(); i += 3) area += (corner(i + 1) - corner(i)).cross(corner(i + 2) - corner(i)).norm() / 2;
-    return 0.3 * std::sqrt(area / double(std::max(targetFaces, size_t(1))));
-}

@@ -178,6 +178,9 @@ TEST(SimplifyShapes, HillsDontPayForHolesTubesAndRings) {
             EXPECT_EQ(result.numFaces() <= target, shape.canShrink);
             EXPECT_LT(cornersLost(meshOf({hills}), result, 0.03f), 100u);   // of 63,001
         }
+    SimpleObjMesh result = meshOf(tubes);
+    ASSERT_TRUE(decimateQuadric(result, 1 / 30.f));
+    EXPECT_LT(cornersLost(meshOf({hills}), result, 0.03f), 100u);
 }
 
 TEST(SimplifyShapes, NoCutLiesInAFloor) {
