@@ -16,6 +16,7 @@ namespace {
 constexpr int mostWide = 320, border = 4;          // pixels of the depth
 constexpr int photographWide = 480;
 constexpr double smoothing = 1.5;                  // pixels, of depth and photograph
+constexpr float leastSlope = 4;                    // of 255, per pixel, however blurred: a fainter one tells the light, not the place
 constexpr float nearest = 0.05f, edge = 0.02f;     // metres; smoothing moves an edge farther than that
 constexpr float grazing = 0.26f;                   // sine of 15 degrees
 constexpr float alike = 0.8f;                      // cosine of 37 degrees
@@ -110,7 +111,6 @@ void FitView::blur(float sigma) {
     matOf(photograph).convertTo(own, CV_32F);
     cv::GaussianBlur(own, own, {}, std::hypot(double(sigma), smoothing));
     grey = imageWithCVMat<float>(own);
-    leastSlope = 4 / (1 + sigma);
 }
 
 std::vector<FitView> fitViews(const std::vector<FrameData>& frames, const FitScale& scale, const Job& job) {
@@ -167,7 +167,7 @@ std::vector<GreyShift> greyShifts(const FitView& first, const FitView& second, c
         const Eigen::Vector2f q = projected(second.greyLens, point);
         const float right = (valueAt(second.grey, q.x() + 1, q.y()) - valueAt(second.grey, q.x() - 1, q.y())) / 2;
         const float down = (valueAt(second.grey, q.x(), q.y() + 1) - valueAt(second.grey, q.x(), q.y() - 1)) / 2, slope = std::hypot(right, down);
-        if (slope < second.leastSlope) continue;
+        if (slope < leastSlope) continue;
         shifts.push_back({differences[i] / slope * point.z() / second.greyLens(0, 0), point,
                           Eigen::Vector3f(right, down, -(right * point.x() + down * point.y()) / point.z()) / slope});
     }

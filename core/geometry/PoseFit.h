@@ -47,7 +47,6 @@ public:
     Pixels8 photograph;              ///< grey, some 480 pixels wide
     PixelsF grey;                    ///< the same, blurred
     Eigen::Matrix3f greyLens;
-    float leastSlope = 0;            ///< of `grey` that tells a place, per pixel
 };
 
 std::vector<FitView> fitViews(const std::vector<FrameData>& frames, const FitScale& scale, const Job& job = {});

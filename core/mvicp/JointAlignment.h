@@ -8,6 +8,7 @@ struct JointAlignment {
 };
 
 /// Moves all cameras at once until the surfaces and photographs of all pairs lie on each other, while the steps from frame to
-/// frame hold together what little is seen of. `poses` may be off by some centimetres. The views come back without blur.
-/// Returns what it came to when the job is cancelled.
-JointAlignment alignJointly(std::vector<FitView>& views, const std::vector<ImagePair>& pairs, const Poses& poses, const Job& job = {});
+/// frame hold together what little is seen of, loosely at `jumps`. `poses` may be off by some centimetres. The views come back
+/// without blur. Returns what it came to when the job is cancelled.
+JointAlignment alignJointly(std::vector<FitView>& views, const std::vector<ImagePair>& pairs, const Poses& poses,
+                            const std::vector<ClosedJump>& jumps = {}, const Job& job = {});

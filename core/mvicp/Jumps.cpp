@@ -4,6 +4,7 @@
 #include "core/base/Parallel.h"
 #include "core/base/PixelsMat.h"
 #include "core/geometry/PoseFiles.h"
+#include "core/mvicp/JointAlignment.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
@@ -17,6 +18,7 @@ constexpr double leastJump = 0.1, agreeing = 0.03;   // metres
 constexpr size_t fewestAgreeing = 12, fewestVisible = 100;
 constexpr int tries = 300;
 constexpr double surelyFitting = 0.85;               // share of the points
+constexpr size_t fewestAgainst = 20;                 // more points speak against a jump than against the step that closes it
 constexpr float lying = 0.03f;                       // metres
 constexpr float sameGrey = 20;                       // of 255
 
@@ -87,7 +89,11 @@ struct Agreement {
     size_t points = 0, visible = 0;   ///< the latter: what each could see of the other
     double share = 0;
 
-    bool beats(const Agreement& other) const { return share > surelyFitting && 2 * other.points < points; }
+    size_t against() const { return visible - points; }
+    bool fits() const { return visible >= fewestVisible && share > surelyFitting; }
+    /// Far less speaks against it. Before a bare wall most agrees anyway, also a step that is off.
+    bool refutes(const Agreement& other) const { return fits() && 3 * against() + fewestAgainst < other.against(); }
+    bool beats(const Agreement& other) const { return refutes(other) || (fits() && 2 * other.points < points); }
 };
 
 Agreement agreement(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
@@ -120,6 +126,13 @@ std::optional<Eigen::Matrix4d> stepAtWalkingPace(const Poses& poses, size_t i) {
     second.col(3) -= leap;
     return second.inverse() * poses[i];
 }
+
+/// Where the surfaces and photographs of both lie on each other, a few centimetres from `secondFromFirst`.
+Eigen::Matrix4d settled(const FitView& first, const FitView& second, const Eigen::Matrix4d& secondFromFirst) {
+    std::vector<FitView> views{first, second};
+    const Poses poses = alignJointly(views, {{0, 1}}, {secondFromFirst, Eigen::Matrix4d::Identity()}, {{.after = 1}}).poses;
+    return poses[1].inverse() * poses[0];
+}
 }
 
 std::optional<size_t> openJump(const std::vector<FitView>& views, const Poses& poses) {
@@ -129,8 +142,9 @@ std::optional<size_t> openJump(const std::vector<FitView>& views, const Poses& p
         const FitView &first = views[i], &second = views[i + 1];
         const Eigen::Matrix4d recorded = poses[i + 1].inverse() * poses[i];
         if (contradict(first, second, recorded)) return i + 1;
-        const Agreement walked = agreement(first, second, *paced);
-        if (walked.visible >= fewestVisible && walked.beats(agreement(first, second, recorded))) return i + 1;
+        const Eigen::Matrix4d found = settled(first, second, *paced);
+        if ((found - recorded).col(3).norm() < leastJump) continue;   // the camera did leap
+        if (agreement(first, second, found).beats(agreement(first, second, recorded))) return i + 1;
     }
     return {};
 }
@@ -146,18 +160,24 @@ Poses withoutJumps(const std::vector<FitView>& views, Poses poses, const Job& jo
     std::vector<Jump> jumps(views.size() - 1);
     parallelFor(jumps.size(), [&](size_t i) {
         if (job.cancelled()) return;
-        const auto matched = stepBetween(spots[i], spots[i + 1]);
-        const auto found = matched ? matched : stepAtWalkingPace(poses, i);   // bare walls have too few spots
-        if (!found) return;
         const Eigen::Matrix4d recorded = poses[i + 1].inverse() * poses[i];
-        if (!matched && !contradict(views[i], views[i + 1], recorded)) return;   // a leap alone may be a pause in the recording
-        const Eigen::Vector3d middle = matched ? Eigen::Vector3d(spots[i].points.rowwise().mean()) : Eigen::Vector3d::Zero();
-        const double off = ((*found - recorded) * middle.homogeneous()).head<3>().norm();
-        if (off < leastJump) return;
-        const Agreement before = agreement(views[i], views[i + 1], recorded), after = agreement(views[i], views[i + 1], *found);
-        logFormat("[poses] Photograph %zu shows a step that is off by %.2f m: %zu points agree (%.0f%%) instead of %zu", i + 1, off,
-                  after.points, 100 * after.share, before.points);
-        jumps[i] = {matched.has_value(), after.beats(before), found->inverse()};
+        const Eigen::Vector4d middle = spots[i].points.cols() ? Eigen::Vector4d(spots[i].points.rowwise().mean().homogeneous()) : Eigen::Vector4d::UnitW();
+        auto differs = [&](const std::optional<Eigen::Matrix4d>& step) { return step && ((*step - recorded) * middle).norm() >= leastJump; };
+        const auto matched = stepBetween(spots[i], spots[i + 1]);
+        jumps[i].differs = differs(matched);
+        if (matched && !jumps[i].differs) return;
+        // Bare walls have too few spots, and repeated ones match at wrong places.
+        for (const auto& step : {matched, stepAtWalkingPace(poses, i)}) {
+            if (jumps[i].taken || !differs(step)) continue;
+            const Eigen::Matrix4d found = settled(views[i], views[i + 1], *step);
+            if (!differs(found)) continue;
+            const Agreement before = agreement(views[i], views[i + 1], recorded), after = agreement(views[i], views[i + 1], found);
+            logFormat("[poses] Photograph %zu shows a step that is off by %.2f m: %zu points agree (%.0f%%) instead of %zu (%.0f%%)", i + 1,
+                      ((found - recorded) * middle).norm(), after.points, 100 * after.share, before.points, 100 * before.share);
+            // A leap alone may be a pause in the recording.
+            const bool isJump = step == matched || after.refutes(before) || contradict(views[i], views[i + 1], recorded);
+            jumps[i].taken = isJump && after.beats(before), jumps[i].step = found.inverse();
+        }
     });
     const auto differing = std::count_if(jumps.begin(), jumps.end(), [](const Jump& jump) { return jump.differs; });
     if (10 * size_t(differing) > jumps.size()) return poses;

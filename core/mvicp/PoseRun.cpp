@@ -40,7 +40,8 @@ Result<PoseRun> PoseRun::begin(const std::string& scanFolder, bool sensorOffset,
         for (size_t i = 0; i < pairs.size(); ++i) (i % 4 ? run.solved_ : run.judged_).push_back(pairs[i]);
     run.inUse_ = misfits(run.views_, run.judged_, inUse, run.scale_);
     run.latest_ = misfits(run.views_, run.judged_, closed, run.scale_);
-    if (closed != inUse) run.offer(closed, reportOn(joined(near, far)));   // it stays closed, whatever else the run comes to
+    run.jumped_ = closed != inUse;
+    if (run.jumped_) run.offer(closed, reportOn(joined(near, far)));   // it stays closed, whatever else the run comes to
     if (job.cancelled()) return Failure::cancelled();
     return run;
 }
@@ -69,15 +70,16 @@ void PoseRun::offer(const Poses& poses, const PoseReport& found) {
     allFit_ = allFit_ || (change.pairs && !change.worse && jumps.empty());
     if (step.better < step.worse) return;
     goOnFrom(poses), latest_ = now;
-    if (!change.isBetter()) return;
+    if (!change.isBetter() && (!jumped_ || change.worse)) return;   // before bare walls hardly a pair tells of a jump
     best_ = Best{poses, now, found};
     best_->report.of = frames_.size(), best_->report.gapBefore = change.before, best_->report.gapAfter = change.after;
     best_->report.jumps = jumps;
 }
 
 void PoseRun::settle(const Job& job) {
-    const JointAlignment settled = alignJointly(views_, solved_, posesOf(frames_), job);
+    const JointAlignment settled = alignJointly(views_, solved_, posesOf(frames_), closedJumps(posesOf(records_.photographed), posesOf(frames_)), job);
     if (job.cancelled()) return;
+    logFormat("[poses] %zu of %zu pairs hold the cameras", settled.pairs.size(), solved_.size());
     offer(settled.poses, reportOn(settled.pairs));
     // Real poses always gain somewhere, and that success must not hide it.
     if (const auto after = best_ ? openJump(views_, best_->poses) : std::nullopt) job.note(stillJumps(*after) + ", and that stays open");

@@ -38,5 +38,6 @@ private:
         PoseReport report;
     };
     std::optional<Best> best_;
+    bool jumped_ = false;                           ///< photographs speak against a step of the poses in use
     bool allFit_ = false;                           ///< something that was offered closed no jump and made no pair worse
 };

@@ -11,6 +11,7 @@
 #include <Eigen/LU>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 
 namespace fs = std::filesystem;
@@ -36,6 +37,17 @@ struct OptimizePosesTest : testing::Test {
         return walkError(sample, frames);
     }
 };
+
+/// Lets the records of a scan tell places that are off by so many metres.
+void recordOff(const fs::path& folder, const std::function<Eigen::Vector3f(size_t)>& offset) {
+    std::vector<FrameData> frames = LoadAll(folder);
+    for (size_t i = 0; i < frames.size(); ++i) {
+        Eigen::Matrix4f pose = frames[i].camera.imagePose;
+        pose.topRightCorner<3, 1>() += offset(i);
+        frames[i].camera.setImagePose(pose);
+    }
+    ASSERT_TRUE(SaveFramesWithPoses(frames, folder));
+}
 }
 
 TEST_F(OptimizePosesTest, EveryFrameOfADriftedScanComesNearerToTheTruth) {
@@ -122,16 +134,49 @@ TEST(OptimizePoses, AJumpBeforeABareWallIsClosed) {
     EXPECT_LT(walkError(sample, LoadWithPosesInUse(folder.path())), 0.01f);
 }
 
+// Along pale walls little but the light tells how far a camera has come.
+TEST(OptimizePoses, ABareCorridorIsNotBent) {
+    const TemporaryFolder folder;
+    SampleScan sample = SampleScan::small("corridor");
+    sample.frames = 120, sample.photographEvery = 1;
+    sample.sensor.depthNoise = sample.sensor.imageNoise = 1, sample.sensor.falloff = 0.3f;
+    ASSERT_TRUE(sample.write(folder.path()));
+    recordOff(folder.path(), [](size_t i) {
+        const float t = float(i) / 10;
+        return Eigen::Vector3f(0.005f * std::sin(t), 0.005f * std::sin(1.3f * t), 0.005f * std::sin(0.7f * t));
+    });
+    const auto report = optimizePoses(*Scan::init(folder.path()), PoseMethod::Depth, false);
+    ASSERT_TRUE(report) << report.reason();
+    const auto frames = LoadWithPosesInUse(folder.path());
+    for (size_t i = 0; i < frames.size(); ++i)
+        EXPECT_LT((frames[i].camera.position - sample.truePose(double(i)).topRightCorner<3, 1>()).norm(), 0.01f) << i;
+}
+
+// The depth of a corridor stays the same along it, and on a rug with a pattern the same spots are found at wrong places.
+TEST(OptimizePoses, AJumpIsClosedWhereLittleTellsThePlace) {
+    struct Case { const char* scene; size_t after; Eigen::Vector3f jump; };
+    for (const Case& one : {Case{"corridor", 80, {0, 0, 0.25f}}, {"room", 50, {0.15f, 0, 0.2f}}}) {
+        const TemporaryFolder folder;
+        SampleScan sample = SampleScan::small(one.scene);
+        sample.frames = 100, sample.photographEvery = 1;
+        ASSERT_TRUE(sample.write(folder.path()));
+        EXPECT_FALSE(optimizePoses(*Scan::init(folder.path()), PoseMethod::Depth, false));
+        recordOff(folder.path(), [&](size_t i) -> Eigen::Vector3f { return i < one.after ? Eigen::Vector3f::Zero() : one.jump; });
+        const auto report = optimizePoses(*Scan::init(folder.path()), PoseMethod::Depth, false);
+        ASSERT_TRUE(report) << one.scene << one.after << report.reason();
+        const std::string told = "was closed: 25 cm, after photograph " + std::to_string(one.after) + ".";
+        EXPECT_NE(describe(*report).find(told), std::string::npos) << describe(*report);
+        EXPECT_LT(walkError(sample, LoadWithPosesInUse(folder.path())), 0.005f) << one.scene << one.after;
+    }
+}
+
 // Too small to be seen in the keypoints, and with too few pairs across it to share them out between solver and judge.
 TEST(OptimizePoses, ASmallJumpBeforeTheLastPhotographsIsClosedToo) {
     const TemporaryFolder folder;
     SampleScan sample = SampleScan::small("table");
     sample.frames = 24, sample.photographEvery = 1;
     ASSERT_TRUE(sample.write(folder.path()));
-    std::vector<FrameData> frames = LoadAll(folder.path());
-    const Eigen::Affine3f jump(Eigen::Translation3f(0.03f, 0.03f, 0.03f));
-    for (size_t i = 22; i < frames.size(); ++i) frames[i].camera.setImagePose(jump * frames[i].camera.imagePose);
-    ASSERT_TRUE(SaveFramesWithPoses(frames, folder.path()));
+    recordOff(folder.path(), [](size_t i) { return Eigen::Vector3f::Constant(i < 22 ? 0 : 0.03f); });
     const auto report = optimizePoses(*Scan::init(folder.path()), PoseMethod::Depth, false);
     ASSERT_TRUE(report) << report.reason();
     EXPECT_NE(describe(*report).find("cm, after photograph 22."), std::string::npos) << describe(*report);
