@@ -212,7 +212,8 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
 
 RefineScanProcess RefineScanProcess::withSettings() {
     RefineScanProcess process;
-    process.minConfidence = int(AppSettings::minConfidenceForTSDFRecon.get());
+    const auto& chosen = AppSettings::minConfidenceForTSDFRecon;
+    if (Preferences::standard().value(chosen.key)) process.minConfidence = int(chosen.get());
     process.truncDistMultiplier = AppSettings::truncationMultiplierTSDF.get();
     return process;
 }
@@ -242,14 +243,7 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     args.auto_set_simplification = autoSetSimplifySettings;
     args.use_weird_depth_offset = scan.hasDepthOffset();
     args.is_phone = AppUI::isPhone();
-    const auto refine = [&](const Job& part) {
-        return step("Refining", part, [&] { return refineScan(scan.url, scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), part); });
-    };
-    auto refined = refine(job.part(0, 0.8f));
-    if (!refined || args.min_confidence <= 1 || surfaceOf(folder / "export_refined.obj") > 0.95 * surfaceOf(scan.url / "export.obj")) return refined;
-    logLine("[ScanProcess] some of the surface was measured with less confidence only: it is taken in too");
-    args.min_confidence = 1;
-    return refine(job.part(0.8f, 1));
+    return step("Refining", job, [&] { return refineScan(scan.url, scan.url, folder, args, AppSettings::autoChooseOpen3dForRefine.get(), job); });
 }
 
 double TextureScanProcess::estimatedDuration(const ScanSize& scan) const { return textureDuration(scan.faces); }

@@ -62,12 +62,12 @@ struct RefineScanProcess final : ScanProcess {
     float voxelSizeMM = 14;
     int smoothingIterations = 1;
     float simplificationFraction = 0.1f;  ///< share of the faces to keep
-    int minConfidence = 2;
+    int minConfidence = 1;                ///< what is measured with less than 2 weighs less
     bool autoSetSimplifySettings = true;  ///< the share follows from the mesh
     float truncDistMultiplier = 6;        ///< of the voxel size
 
     RefineScanProcess() { title = "Refine Scan"; }
-    /// Takes confidence and truncation from the settings.
+    /// Takes truncation and, once chosen, the confidence from the settings.
     static RefineScanProcess withSettings();
     double estimatedDuration(const ScanSize& scan) const override;
     bool canProcess(const ScanSize& scan) const override;

@@ -12,8 +12,8 @@ namespace {
 
 constexpr float leastDepth = 1e-3f;
 
-constexpr int mostWeight = 250;  // later frames still move the surface a little
-constexpr float settled = 20;    // frames that make a surface stay, whatever a mask says later
+constexpr int mostWeight = 250 * sureWeight;   // later frames still move the surface a little
+constexpr float settled = 20 * sureWeight;     // makes a surface stay, whatever a mask says later
 
 /// The slope of the inverse depth through three neighbouring pixels, which is constant on a plane.
 /// 0 stands for no measurement. At the edge of an object only the side that belongs to it counts.
@@ -62,13 +62,13 @@ CameraParameters cameraOf(const DepthFrame& saved) {
 }
 
 DepthView::DepthView(const float* depth, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
-                     float voxelScale, float truncation)
+                     float voxelScale, float truncation, const Pixels8& confidence)
     : camera_(camera), cameraFromWorld_(worldFromCamera.inverse()), voxelScale_(voxelScale), truncation_(truncation) {
-    measurePlanes(depth);
+    measurePlanes(depth, confidence);
     measureRanges(depth);
 }
 
-void DepthView::measurePlanes(const float* depth) {
+void DepthView::measurePlanes(const float* depth, const Pixels8& confidence) {
     const int width = camera_.image_width, height = camera_.image_height;
     constexpr int reach = 2;  // pixels
     const int stride = width + 2 * reach;
@@ -91,7 +91,10 @@ void DepthView::measurePlanes(const float* depth) {
             const Eigen::Vector3f plane(dx * camera_.focal_x, dy * camera_.focal_y,
                                         *here + dx * (camera_.principal_x - float(u)) + dy * (camera_.principal_y - float(int(row))));
             const float distance = 1 / plane.norm();
-            planes_[row * size_t(width) + size_t(u)] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, distance};
+            const size_t pixel = row * size_t(width) + size_t(u);
+            const bool sure = confidence.empty() || confidence.data[pixel] >= 2;
+            if (!sure && depthNoise(depth[pixel]) > 1.5f * voxelScale_) continue;   // it would only make crumbs
+            planes_[pixel] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, distance, sure ? sureWeight : 1.f};
         }
     }, 8);
 }
@@ -208,15 +211,16 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
         const float u = focalX * slice.x[i] * inverse + centreX, v = focalY * slice.y[i] * inverse + centreY;
         const bool inside = (slice.z[i] > leastDepth) & (u >= 0) & (v >= 0) & (u < width) & (v < height) & (slice.open[i] != 0);
         const int column = int(inside ? u : 0.f), row = int(inside ? v : 0.f);
-        pixel[i] = (inside ? row * stride + column : nothing) * 4;
+        pixel[i] = (inside ? row * stride + column : nothing) * int(sizeof(Plane) / sizeof(float));
     }
 
     const float* planes = &view.planes_[0].x;
-    float along[sliceSize], distance[sliceSize];
+    float along[sliceSize], distance[sliceSize], gain[sliceSize];
     for (int i = 0; i < sliceSize; ++i) {
         const int p = pixel[i];
         along[i] = planes[p] * slice.x[i] + planes[p + 1] * slice.y[i] + planes[p + 2] * slice.z[i];
         distance[i] = planes[p + 3] - along[i];
+        gain[i] = planes[p + 4];
     }
 
     const float truncation = view.truncation_, leastBehind = view.behind(0), scale = 32767 / truncation;
@@ -225,22 +229,25 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
     uint32_t signs = 0;
     for (int i = 0; i < sliceSize; ++i) {
         const float before = float(int16_t(packed[i])), weight = float(int32_t(packed[i] >> 16));
-        const float now = std::max(std::min(distance[i], truncation), -truncation) * scale;
         const float noise = 2 * depthNoise(slice.z[i]), behind = leastBehind > noise ? leastBehind : noise;
         // Behind a surface only what is near it along the ray as well: at its rim the plane leaves the object.
         const bool near = (distance[i] >= -behind) & (-distance[i] * slice.z[i] <= (truncation > noise ? truncation : noise) * along[i]);
-        // Free space contradicts what lies behind a surface. About the distance of others it knows nothing.
-        const bool counts = near & ((distance[i] < truncation) | ((before < 0) & (weight > 0)));
-        const float mean = (before * weight + now) / (weight + 1);
+        // Little behind where a reading ends its thing may end as well: a voxel near there is hardly inside.
+        const float back = -behind - view.voxelScale_ / 4 - distance[i], told = distance[i] > back ? distance[i] : back;
+        const float most = behind < truncation ? behind : truncation, now = std::max(std::min(told, most), -most) * scale;
+        // Free space contradicts what lies behind a surface, and tells that there is air where nothing is known yet, so that thin
+        // things end in it. About the distance of others it knows nothing.
+        const bool unknown = weight == 0, counts = near & ((distance[i] < truncation) | (before < 0) | unknown);
+        const float sum = weight + gain[i], mean = (before * weight + now * gain[i]) / sum;
         const int32_t rounded = int32_t(mean + (mean < 0 ? -0.5f : 0.5f));
-        const int32_t grown = int32_t(std::min(weight + 1, float(mostWeight)));
+        const int32_t grown = int32_t(std::min(sum, float(mostWeight)));
         const uint32_t fused = uint32_t(rounded & 0xffff) | uint32_t(grown) << 16;
         if constexpr (use == Use::Fuse) {
             packed[i] = counts ? fused : packed[i];
         } else {
-            const bool known = weight > 0, free = distance[i] > view.voxelScale_ / 4, inIt = distance[i] > -view.voxelScale_;
-            const uint32_t doubted = use == Use::Doubt ? packed[i] - (1u << 16) : packed[i];
-            packed[i] = known & counts & free ? fused : known & (weight < settled) & near & inIt & !free ? doubted : packed[i];
+            const bool open = distance[i] > view.voxelScale_ / 4, inIt = distance[i] > -view.voxelScale_;
+            const uint32_t doubted = use == Use::Doubt ? packed[i] - (uint32_t(std::min(weight, float(sureWeight))) << 16) : packed[i];
+            packed[i] = !unknown & counts & open ? fused : !unknown & (weight < settled) & near & inIt & !open ? doubted : packed[i];
         }
         signs |= packed[i];
     }

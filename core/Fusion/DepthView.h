@@ -27,9 +27,10 @@ CameraParameters cameraOf(const DepthFrame& saved);
 /// A depth image with its pose, prepared to be fused into any number of blocks. Poses are in image axes.
 class DepthView {
 public:
-    /// `depth` in metres, row by row, of the size in `camera`; what isn't positive is no measurement.
+    /// `depth` in metres, row by row, of the size in `camera`; what isn't positive is no measurement. `confidence` as in
+    /// `DepthFrame`: what it gives less than 2 weighs less.
     DepthView(const float* depth, const CameraParameters& camera, const Eigen::Matrix4f& worldFromCamera,
-              float voxelScale, float truncation);
+              float voxelScale, float truncation, const Pixels8& confidence = {});
 
     enum Sight {
         Hidden,   ///< outside the picture or behind the surface: nothing to learn
@@ -60,7 +61,7 @@ public:
 private:
     /// The plane that a pixel's surface lies in: normal · point = distance, in the camera's frame.
     struct Plane {
-        float x = 0, y = 0, z = 0, distance = -1e9f;
+        float x = 0, y = 0, z = 0, distance = -1e9f, weight = sureWeight;
     };
     struct Range {
         float nearest = 1e9f, farthest = 0;
@@ -80,7 +81,7 @@ private:
     bool isOpen(const Range& range, float depth) const { return depth <= range.farthest + behind(range.farthest); }
     /// So far in front of a surface blocks belong to it.
     float ahead() const { return std::min(truncation_, 3 * voxelScale_); }
-    void measurePlanes(const float* depth);
+    void measurePlanes(const float* depth, const Pixels8& confidence);
     void measureRanges(const float* depth);
     /// How far behind a surface at that depth a voxel learns from it. Thin things keep their back, since what lies deeper says
     /// nothing about this side. But where the noise is larger, readings in front of the surface must count as those behind it do.

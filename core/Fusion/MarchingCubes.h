@@ -5,7 +5,7 @@
 #include "core/meshing/Smooth.h"
 
 struct CubeRules {
-    int leastWeight = 1;       ///< of all eight corners of a cube that may hold surface
+    int leastFrames = 1;       ///< that are sure of a voxel behind the surface; of the air before it all may be
     bool interpolate = true;   ///< vertices lie where the distance is 0, else in the middle of the edge
 };
 

@@ -66,7 +66,7 @@ std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin
     Eigen::Matrix4f gridFromCamera = frame.camera.imagePose;
     gridFromCamera.topRightCorner<3, 1>() -= origin;
     return std::make_unique<DepthView>(saved->depth.data.data(), cameraOf(*saved), gridFromCamera,
-                                       args.voxel_size_mm / 1000, args.truncation_dist_mm / 1000);
+                                       args.voxel_size_mm / 1000, args.truncation_dist_mm / 1000, saved->confidence);
 }
 
 /// Puts meshes one behind the other. What is copied goes at once, the places before the faces need room.
@@ -127,7 +127,7 @@ public:
             auto volumes = fuse(first, last, job.part(float(first) / float(chunks_.size()), float(last) / float(chunks_.size())));
             if (job.cancelled()) return {};
             for (auto& volume : volumes) {
-                parts.push_back(inMetres(marching_cubes_tsdf(*volume, {.leastWeight = 2}), voxel_, origin_));
+                parts.push_back(inMetres(marching_cubes_tsdf(*volume, {.leastFrames = 2}), voxel_, origin_));
                 volume.reset();
             }
         }

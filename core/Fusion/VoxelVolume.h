@@ -8,8 +8,9 @@
 /// One sample of the signed distance to the surface, positive in front of it.
 struct Voxel {
     int16_t tsdf = 32767;  ///< the truncation distance is 32767
-    uint16_t weight = 0;   ///< how many frames it was measured in; at 0 the distance is unknown and `tsdf` means nothing
+    uint16_t weight = 0;   ///< of all that was measured; at 0 the distance is unknown and `tsdf` means nothing
 };
+constexpr int sureWeight = 4;  ///< of what a frame is sure of; what is less sure weighs 1
 
 constexpr int blockEdge = 8;  ///< voxels
 constexpr int voxelsPerBlock = blockEdge * blockEdge * blockEdge;

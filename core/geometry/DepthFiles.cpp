@@ -25,18 +25,18 @@ const std::array<float, 65536>& correctedDepths() {
 }
 
 /// As it is stored, without what is uncertain.
-Result<Pixels16> readStored(const FrameData& frame, int minConfidence) {
+Result<Pixels16> readStored(const FrameData& frame, int minConfidence, Pixels8& confidence) {
     if (frame.depthPath.empty()) return Failure{"\"" + frame.jsonPath + "\" has no depth image"};
     auto depth = readImage16(frame.depthPath);
-    if (depth) dropUncertain(*depth, frame, minConfidence);
+    if (depth) confidence = dropUncertain(*depth, frame, minConfidence);
     return depth;
 }
 }
 
 Result<DepthFrame> readDepthFrame(const FrameData& frame, int minConfidence, bool hasOffset) {
-    const auto stored = readStored(frame, minConfidence);
-    if (!stored) return stored.failure();
     DepthFrame read;
+    const auto stored = readStored(frame, minConfidence, read.confidence);
+    if (!stored) return stored.failure();
     read.depth = PixelsF(stored->width, stored->height);
     for (size_t i = 0; i < read.depth.data.size(); ++i)
         read.depth.data[i] = hasOffset ? correctedDepths()[stored->data[i]] : float(stored->data[i]) / 1000;
@@ -48,17 +48,21 @@ Result<DepthFrame> readDepthFrame(const FrameData& frame, int minConfidence, boo
 }
 
 Result<Pixels16> readDepth(const FrameData& frame, int minConfidence, bool hasOffset) {
-    auto depth = readStored(frame, minConfidence);
+    Pixels8 confidence;
+    auto depth = readStored(frame, minConfidence, confidence);
     if (depth && hasOffset)
         for (uint16_t& value : depth->data) value = uint16_t(std::round(correctedDepths()[value] * 1000));
     return depth;
 }
 
-void dropUncertain(Pixels16& depth, const FrameData& frame, int minConfidence) {
-    if (minConfidence <= 0 || frame.confidencePath.empty()) return;
+Pixels8 dropUncertain(Pixels16& depth, const FrameData& frame, int minConfidence) {
+    if (minConfidence <= 0 || frame.confidencePath.empty()) return {};
     auto confidence = readImage(frame.confidencePath, 1, 1, limits::depthPixels);
-    if (!confidence || confidence->width != depth.width || confidence->height != depth.height)
-        return logLine("Left out the confidence image \"" + frame.confidencePath + "\", which doesn't fit the depth");
+    if (!confidence || confidence->width != depth.width || confidence->height != depth.height) {
+        logLine("Left out the confidence image \"" + frame.confidencePath + "\", which doesn't fit the depth");
+        return {};
+    }
     for (size_t i = 0; i < depth.data.size(); ++i)
         if (confidence->data[i] < minConfidence) depth.data[i] = 0;
+    return std::move(*confidence);
 }

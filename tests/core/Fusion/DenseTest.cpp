@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
+#include <set>
 
 namespace {
 
@@ -36,7 +37,7 @@ TEST(DensePipeline, FindsTheTrueSurface) {
     const IsoMesh mesh = pipeline->extract_mesh();
     EXPECT_GT(mesh.num_triangles(), 300000u);
     EXPECT_LT(medianError(mesh), 0.006f);  // vertices lie in the middle of an edge
-    EXPECT_LT(medianError(marching_cubes_tsdf(pipeline->volume(), {.leastWeight = 4})), 0.001f);
+    EXPECT_LT(medianError(marching_cubes_tsdf(pipeline->volume(), {.leastFrames = 4})), 0.001f);
 }
 
 // A ball in free space has a closed surface, although it crosses many blocks.
@@ -59,6 +60,40 @@ TEST(DensePipeline, SurfacesHaveNoHolesAndFaceTheCamera) {
     for (const auto& [edge, unpaired] : edges)
         if (unpaired && point(mesh, edge.first).y() > -0.35f) FAIL() << "hole at " << point(mesh, edge.first).transpose();
     EXPECT_NEAR(volume, 4.18879 * 0.4 * 0.4 * 0.4, 0.01);
+}
+
+// A post of 1 cm and a slat of 1.5 × 5 cm before a far wall: no frame measures a surface beside them, only air.
+TEST(DensePipeline, ThinThingsStayWhole) {
+    const Eigen::Vector3f middle(0.6f, 0.4f, 0.6f);
+    const Eigen::Array3f places[] = {{-0.15f, 0, 0}, {0.15f, 0, 0}}, halves[] = {{0.005f, 9, 0.005f}, {0.025f, 9, 0.0075f}};
+    kinectfusion::Pipeline pipeline(BallInRoom::camera(), {{121, 81, 121}, 0.01f, 0.06f});
+    for (int i = 0; i < 40; ++i) {
+        Eigen::Affine3f pose(Eigen::AngleAxisf(2.4f * (float(i) / 39 - 0.5f), Eigen::Vector3f::UnitY()));
+        const Eigen::Vector3f eye = pose * Eigen::Vector3f(0, 0.01f * float(i % 7), -0.9f);
+        PixelsF depth(256, 192, 1, 3);
+        for (int y = 0; y < depth.height; ++y)
+            for (int x = 0; x < depth.width; ++x) {
+                const Eigen::Array3f ray = pose * Eigen::Vector3f((float(x) - 127.5f) / 190, (float(y) - 95.5f) / 190, 1);
+                for (int k = 0; k < 2; ++k) {
+                    const Eigen::Array3f through = (places[k] - eye.array()) / ray, half = (halves[k] / ray).abs();
+                    const float enters = (through - half).maxCoeff(), leaves = (through + half).minCoeff();
+                    if (enters < leaves) depth.at(x, y) = std::min(depth.at(x, y), enters);
+                }
+            }
+        pose.translation() = middle + eye;
+        pipeline.process_frame(depth, pose.matrix());
+    }
+    const IsoMesh mesh = pipeline.extract_mesh();
+    std::map<std::pair<uint32_t, uint32_t>, int> uses;
+    for (size_t i = 0; i < mesh.indices.size(); ++i) ++uses[std::minmax(mesh.indices[i], mesh.indices[i % 3 == 2 ? i - 2 : i + 1])];
+    std::set<std::pair<bool, long>> layers;   // of 1 cm, by thing
+    int open = 0;
+    for (const auto& [edge, count] : uses) {
+        const Eigen::Vector3f p = Eigen::Vector3f::Map(&mesh.vertices[edge.first * size_t(3)]) * 0.01f - middle;
+        if (std::abs(p.y()) < 0.2f) layers.insert({p.x() > 0, std::lround(p.y() * 100 + 0.25f)}), open += count == 1;
+    }
+    EXPECT_GE(layers.size(), 80u);
+    EXPECT_EQ(open, 0);
 }
 
 TEST(DensePipeline, LiveFramesTakeTurnsWithTheHalves) {
