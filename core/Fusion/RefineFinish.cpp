@@ -36,7 +36,9 @@ bool finishRefinedMesh(SimpleObjMesh& mesh, const RefineMeshArgs& args, const Fi
     weld(mesh);
     if (options.smoothingIterations >= 1 && faces < (args.is_phone ? 12'000'000 : 18'000'000)) {
         logLine(" >> Smoothing mesh ... ");
-        (options.mediumQuality ? smoothGently : smoothMesh)(mesh, options.smoothingIterations, job.part(0, 0.4f));
+        // Takes as much noise off as the plain way does in one pass, but keeps chair legs and table edges.
+        constexpr int passes = 5;
+        smoothGently(mesh, passes * options.smoothingIterations, job.part(0, 0.4f));
     } else if (options.smoothingIterations >= 1) {
         logLine(" = Smoothing: Could not run due to mesh size ");
     }

@@ -6,7 +6,7 @@
 /// Which tools finish a fused mesh; the two ways to fuse differ in detail.
 struct FinishOptions {
     int smoothingIterations = 0;
-    bool mediumQuality = false;    ///< smooth with OpenMesh, simplify by edge collapse in order of cost
+    bool mediumQuality = false;    ///< simplify by edge collapse in order of cost
     uint64_t images = 0;           ///< photographs, for the automatic fraction
 };
 
