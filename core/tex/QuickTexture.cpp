@@ -360,7 +360,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             score *= tex::unclipped(colour) * trust(sight);
             const uint64_t mine = ranked();
             while (mine > held && !slot.compare_exchange_weak(held, mine, std::memory_order_relaxed)) {}
-            if (compared && sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, placeIn(small, middle)});
+            if (compared && sight < Sight::beyond) glimpses[i].push_back({uint32_t(f / stride), colour, placeIn(small, middle)});
         }
     });
     if (!going) return Failure::cancelled();
@@ -468,7 +468,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
                 const Eigen::Vector2f middle(tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce));
                 const Eigen::Array2f place = placeIn(small, middle);
                 if (developed.empty()) {
-                    if (sight != Sight::elsewhere) glimpses[i].push_back({uint32_t(f / stride), colour, place});
+                    if (sight < Sight::beyond) glimpses[i].push_back({uint32_t(f / stride), colour, place});
                     continue;
                 }
                 colour = developed[i](colour, place);

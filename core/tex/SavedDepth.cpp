@@ -33,10 +33,10 @@ Sight SavedDepth::operator()(const ProjectedVertex& a, const ProjectedVertex& b,
             if (depth <= nearestDepth) continue;
             const float surface = 1 / std::clamp(a.inverse + perColumn * (float(x) - ax) + perRow * (float(y) - ay), low, high);
             const float slack = 0.05f + 0.03f * surface;
-            if (depth < surface - slack) return Sight::elsewhere;
+            if (depth < surface - slack) return Sight::hidden;
             if (sure_.at(x, y)) (depth < surface + slack ? confirmed : behind) = true;
         }
-    return confirmed ? Sight::confirmed : behind ? Sight::elsewhere : Sight::unmeasured;
+    return confirmed ? Sight::confirmed : behind ? Sight::beyond : Sight::unmeasured;
 }
 
 }

@@ -122,7 +122,7 @@ void even_exposures(const zol::TriangleMesh& mesh, std::vector<TextureView>& vie
     std::vector<std::vector<Glimpse>> glimpses(views.size());
     parallelFor(views.size(), [&](size_t v) {
         for (const SeenFace& s : seen[v])
-            if (s.face % stride == 0 && s.info.sight != Sight::elsewhere) glimpses[v].push_back(glimpse(views[v], s));
+            if (s.face % stride == 0 && s.info.sight < Sight::beyond) glimpses[v].push_back(glimpse(views[v], s));
     });
     const std::vector<Development> developed = developments(glimpses, faces / stride + 1);
     parallelFor(views.size(), [&](size_t v) {
@@ -138,7 +138,7 @@ void even_exposures(const zol::TriangleMesh& mesh, std::vector<TextureView>& vie
 // choice of views, as much as an edge of a seam: a mere lower quality would leave small wrong patches, since removing
 // them costs more.
 std::span<FaceViewInfo> freest(std::span<FaceViewInfo> infos) {
-    Sight best = Sight::elsewhere;
+    Sight best = Sight::beyond;   // what stands before a face is never painted on it
     for (const FaceViewInfo& info : infos) best = std::min(best, info.sight);
     auto others = std::stable_partition(infos.begin(), infos.end(), [&](const FaceViewInfo& info) { return info.sight == best; });
     for (auto info = others; info != infos.end(); ++info) info->quality = 0;
