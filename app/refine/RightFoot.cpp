@@ -117,7 +117,7 @@ std::vector<float> surfaceAround(const std::vector<Eigen::Vector3d>& points, con
         fusion->process_frame(saved->depth, pose);
     }
     if (!fusion) return mesh.positions;
-    std::vector<float> surface = marching_cubes_tsdf(fusion->volume(), {.leastFrames = 2}).vertices;
+    std::vector<float> surface = marching_cubes_tsdf(fusion->volume(), {.leastWeight = 2 * sureWeight}).vertices;
     for (size_t i = 0; i < surface.size(); ++i) surface[i] = surface[i] * voxel + corner[long(i % 3)];
     return surface.empty() ? mesh.positions : surface;
 }

@@ -81,7 +81,7 @@ void Pipeline::process_live_frame(const PixelsF& depth, const Eigen::Matrix4f& w
 }
 
 IsoMesh Pipeline::extract_mesh() const {
-    return marching_cubes_tsdf(volume_, {.leastFrames = 2, .interpolate = false});
+    return marching_cubes_tsdf(volume_, {.leastWeight = 2 * sureWeight, .interpolate = false});
 }
 
 SaveAnchorReturnInfo Pipeline::save_mesh(const std::string& path, const Eigen::Vector3f& offset, const Job& job) const {

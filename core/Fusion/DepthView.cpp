@@ -93,7 +93,7 @@ void DepthView::measurePlanes(const float* depth, const Pixels8& confidence) {
             const float distance = 1 / plane.norm();
             const size_t pixel = row * size_t(width) + size_t(u);
             const bool sure = confidence.empty() || confidence.data[pixel] >= 2;
-            if (!sure && depthNoise(depth[pixel]) > 1.5f * voxelScale_) continue;   // it would only make crumbs
+            if (!sure && depthNoise(depth[pixel]) > voxelScale_) continue;   // it would only make crumbs
             planes_[pixel] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, distance, sure ? sureWeight : 1.f};
         }
     }, 8);

@@ -24,7 +24,7 @@ private:
     const VoxelVolume& volume() const override { return pipeline_->volume(); }
     CameraParameters camera() const override;
     Eigen::Matrix4f volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const override { return arkitToInternal(worldFromCamera); }
-    int leastFrames() const override { return 2; }
+    int leastWeight() const override { return 2 * sureWeight; }
     void show(const std::vector<Eigen::Array4f>& colors) override;
 
     std::unique_ptr<kinectfusion::Pipeline> pipeline_;

@@ -77,7 +77,7 @@ void LiveEngine::surfacePrediction(const Eigen::Matrix4f& worldFromCamera) {
         if (!volume().numBlocks()) return;
         const Eigen::Matrix4f pose = volumeFromCamera(worldFromCamera);
         raycast(volume(), camera().scaledTo(setup_.render_width, setup_.render_height), pose, seen_);
-        paintSurface(seen_, setup_.render_width, pose, float(leastFrames() * sureWeight), colors_);
+        paintSurface(seen_, setup_.render_width, pose, float(leastWeight()), colors_);
         std::lock_guard lock(picture_);
         show(colors_);
     });

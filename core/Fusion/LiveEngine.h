@@ -52,8 +52,8 @@ protected:
     virtual CameraParameters camera() const = 0;
     /// From an AR pose to the volume, in image axes.
     virtual Eigen::Matrix4f volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const = 0;
-    /// The frames that a surface needs to be saved.
-    virtual int leastFrames() const = 0;
+    /// What a surface needs to be saved.
+    virtual int leastWeight() const = 0;
     /// Fills the colour buffer.
     virtual void show(const std::vector<Eigen::Array4f>& colors) = 0;
 

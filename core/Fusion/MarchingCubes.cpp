@@ -84,7 +84,6 @@ private:
         samples.mixed = std::any_of(samples.blocks.begin(), samples.blocks.end(),
                                     [&](int near) { return near >= 0 && volume_.hasInside(near); });
         if (!samples.mixed) return;
-        const int leastInside = rules_.leastFrames * sureWeight;
         for (int z = 0; z < side; ++z)
             for (int y = 0; y < side; ++y)
                 for (int farX = 0; farX < 2; ++farX) {
@@ -97,7 +96,7 @@ private:
                     const Voxel* voxels = volume_.voxels(from) + (y & 7) * 8 + (z & 7) * 64;
                     for (int x = 0; x < count; ++x) {
                         samples.tsdf[to + x] = voxels[x].tsdf;
-                        samples.usable[to + x] = voxels[x].weight >= (voxels[x].tsdf < 0 ? leastInside : 1);
+                        samples.usable[to + x] = voxels[x].weight >= (voxels[x].tsdf < 0 ? rules_.leastWeight : 1);
                     }
                 }
     }

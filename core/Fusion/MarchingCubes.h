@@ -5,7 +5,7 @@
 #include "core/meshing/Smooth.h"
 
 struct CubeRules {
-    int leastFrames = 1;       ///< that are sure of a voxel behind the surface; of the air before it all may be
+    int leastWeight = 1;       ///< of a voxel behind the surface; of the air before it any will do
     bool interpolate = true;   ///< vertices lie where the distance is 0, else in the middle of the edge
 };
 

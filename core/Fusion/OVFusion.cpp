@@ -107,7 +107,7 @@ PixelsF OVFusion::getRangeImage(const Eigen::Matrix4f& worldFromCamera) {
 SaveAnchorReturnInfo OVFusion::saveMesh(const std::string& path, const Job& job) {
     SaveAnchorReturnInfo written;
     runAndWait([&] {
-        const SimpleObjMesh mesh = inMetres(marching_cubes_tsdf(*volume_, {.leastFrames = leastFrames()}), volume_->voxelScale, Eigen::Vector3f::Zero());
+        const SimpleObjMesh mesh = inMetres(marching_cubes_tsdf(*volume_, {.leastWeight = leastWeight()}), volume_->voxelScale, Eigen::Vector3f::Zero());
         written.numVerts = mesh.numVertices(), written.numFaces = mesh.numFaces();
         if (auto saved = writeObj(path, mesh, {"# " + std::string(productAddress) + "\n"})) written.success = 1;
         else job.fail(saved.reason());

@@ -47,7 +47,7 @@ private:
     const VoxelVolume& volume() const override { return *volume_; }
     CameraParameters camera() const override { return camera_; }
     Eigen::Matrix4f volumeFromCamera(const Eigen::Matrix4f& worldFromCamera) const override;
-    int leastFrames() const override { return 4; }
+    int leastWeight() const override { return 4 * sureWeight; }
     void show(const std::vector<Eigen::Array4f>& colors) override;
 
     std::unique_ptr<hashedfusion::HashedVolume> volume_;

@@ -127,7 +127,8 @@ public:
             auto volumes = fuse(first, last, job.part(float(first) / float(chunks_.size()), float(last) / float(chunks_.size())));
             if (job.cancelled()) return {};
             for (auto& volume : volumes) {
-                parts.push_back(inMetres(marching_cubes_tsdf(*volume, {.leastFrames = 2}), voxel_, origin_));
+                // Some floors and sides are only seen aslant, and by few frames: two unsure readings or a sure one must do.
+                parts.push_back(inMetres(marching_cubes_tsdf(*volume, {.leastWeight = 2}), voxel_, origin_));
                 volume.reset();
             }
         }

@@ -63,7 +63,7 @@ void SceneReconstruction::extract() {
     pieces_.resize(outdated_.size());
     parallelFor(outdated_.size(), [&](size_t region) {
         if (!std::exchange(outdated_[region], false)) return;
-        IsoMesh mesh = marching_cubes_tsdf(volume_, {.leastFrames = 2}, volume_.regions()[region].blocks);
+        IsoMesh mesh = marching_cubes_tsdf(volume_, {.leastWeight = 2 * sureWeight}, volume_.regions()[region].blocks);
         for (float& coordinate : mesh.vertices) coordinate *= voxel;
         pieces_[region] = mesh.indices.empty() ? nullptr : std::make_shared<const MeshAnchor>(MeshAnchor{.vertices = std::move(mesh.vertices), .faces = std::move(mesh.indices)});
     });

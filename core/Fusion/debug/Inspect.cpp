@@ -182,7 +182,7 @@ Result<void> inspectDense(const LoadedFrames& frames, bool hasOffset, const std:
         logLine("Saving obj file");
         const Job saving = job.part(0.9f, 1);
         if (!engine->save_mesh(out / "tsdf.obj", -volumeFromWorld, saving).success) throw InspectionError(saving.reason());
-        writeMesh(out / "tsdf_smooth.obj", marching_cubes_tsdf(engine->volume(), {.leastFrames = 2}), configuration.voxel_scale, -volumeFromWorld);
+        writeMesh(out / "tsdf_smooth.obj", marching_cubes_tsdf(engine->volume(), {.leastWeight = 2 * sureWeight}), configuration.voxel_scale, -volumeFromWorld);
     });
 }
 

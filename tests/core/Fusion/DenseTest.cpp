@@ -37,7 +37,7 @@ TEST(DensePipeline, FindsTheTrueSurface) {
     const IsoMesh mesh = pipeline->extract_mesh();
     EXPECT_GT(mesh.num_triangles(), 300000u);
     EXPECT_LT(medianError(mesh), 0.006f);  // vertices lie in the middle of an edge
-    EXPECT_LT(medianError(marching_cubes_tsdf(pipeline->volume(), {.leastFrames = 4})), 0.001f);
+    EXPECT_LT(medianError(marching_cubes_tsdf(pipeline->volume(), {.leastWeight = 4 * sureWeight})), 0.001f);
 }
 
 // A ball in free space has a closed surface, although it crosses many blocks.

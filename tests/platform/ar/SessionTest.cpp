@@ -72,7 +72,7 @@ TEST(MeshAnchors, AreTheSurfaceOfTheWholeVolume) {
         const auto anchors = reconstruction.finish();
         std::vector<Triangle> pieces, whole;
         for (const auto& anchor : anchors) triangles(anchor->vertices, anchor->faces, 1, pieces);
-        const IsoMesh mesh = marching_cubes_tsdf(reconstruction.volume(), {.leastFrames = 2});
+        const IsoMesh mesh = marching_cubes_tsdf(reconstruction.volume(), {.leastWeight = 2 * sureWeight});
         triangles(mesh.vertices, mesh.indices, reconstruction.volume().voxelScale, whole);
         std::sort(pieces.begin(), pieces.end()), std::sort(whole.begin(), whole.end());
         ASSERT_GT(whole.size(), 1000u);
