@@ -212,8 +212,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
 
 RefineScanProcess RefineScanProcess::withSettings() {
     RefineScanProcess process;
-    const auto& chosen = AppSettings::minConfidenceForTSDFRecon;
-    if (Preferences::standard().value(chosen.key)) process.minConfidence = int(chosen.get());
+    process.minConfidence = int(AppSettings::minConfidenceForTSDFRecon.chosen().value_or(process.minConfidence));
     process.truncDistMultiplier = AppSettings::truncationMultiplierTSDF.get();
     return process;
 }

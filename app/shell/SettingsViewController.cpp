@@ -121,8 +121,11 @@ SettingsAdvancedViewController::SettingsAdvancedViewController(const QString& ro
     form()->toggle("Always Zip OBJ on Export", AppSettings::alwaysZipObjFiles);
 
     form()->section("Scan Refine / Processing");
-    form()->choice("Min Confidence", {"0", "1", "2"}, int(AppSettings::minConfidenceForTSDFRecon.get()),
-                   [](int level) { AppSettings::minConfidenceForTSDFRecon.set(level); });
+    const auto confidence = AppSettings::minConfidenceForTSDFRecon.chosen();
+    form()->choice("Min Confidence", {"Auto", "0", "1", "2"}, confidence ? int(*confidence) + 1 : 0, [](int segment) {
+        if (segment > 0) AppSettings::minConfidenceForTSDFRecon.set(segment - 1);
+        else AppSettings::minConfidenceForTSDFRecon.forget();
+    });
     form()->toggle("Autoprocess Low Res Scans", AppSettings::alwaysAutoProcessLowresScan);
 
     form()->section("Maps and Floor Plans", "Their servers learn where you scan. Addresses begin with https, or with http on this machine.");

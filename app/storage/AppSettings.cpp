@@ -55,14 +55,22 @@ void AppUI::setPhone(bool isPhone) { phone = isPhone; }
 AnySetting::AnySetting(std::string name) : key(std::move(name)) { registered().push_back(this); }
 
 template <class T>
-T UserDefaultsBacked<T>::get() const {
+std::optional<T> UserDefaultsBacked<T>::chosen() const {
     auto value = Preferences::standard().value(key);
-    auto converted = value ? convert<T>(*value) : std::nullopt;
-    return converted ? *converted : default_();
+    return value ? convert<T>(*value) : std::nullopt;
+}
+
+template <class T>
+T UserDefaultsBacked<T>::get() const {
+    auto value = chosen();
+    return value ? *value : default_();
 }
 
 template <class T>
 void UserDefaultsBacked<T>::set(const T& value) { Preferences::standard().set(key, stored(value)); }
+
+template <class T>
+void UserDefaultsBacked<T>::forget() { Preferences::standard().remove(key); }
 
 template <class T>
 std::optional<Value> UserDefaultsBacked<T>::parse(const std::string& text) const {

@@ -44,6 +44,10 @@ public:
 
     T get() const;
     void set(const T& value);
+    /// What the user has chosen, be it the default; nothing while the program decides.
+    std::optional<T> chosen() const;
+    /// Lets the program decide again.
+    void forget();
 
     std::optional<Preferences::Value> parse(const std::string& text) const override;
     const char* kind() const override;
@@ -93,7 +97,7 @@ public:
     static inline Setting<float> customPresetVoxelSize{"customPreset_voxelSize", 0.018f};
     static inline Setting<bool> useWeirdDepthOffset{"useWeirdDepthOffset", true};
     static inline Setting<bool> autoChooseOpen3dForRefine{"autoChooseOpen3dForRefine", true};
-    static inline Setting<int64_t> minConfidenceForTSDFRecon{"minConfidenceForTSDFRecon", 2};
+    static inline Setting<int64_t> minConfidenceForTSDFRecon{"minConfidenceForTSDFRecon", 2};   ///< counts once chosen
     static inline Setting<float> truncationMultiplierTSDF{"truncationMultiplierTSDF", 4.0f};
     static inline Setting<bool> tagGpsDuringScan{"tagGpsDuringScan", false};
     static inline Setting<bool> alwaysZipObjFiles{"alwaysZipObjFiles", true};

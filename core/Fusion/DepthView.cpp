@@ -5,6 +5,7 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -94,7 +95,8 @@ void DepthView::measurePlanes(const float* depth, const Pixels8& confidence) {
             const size_t pixel = row * size_t(width) + size_t(u);
             const bool sure = confidence.empty() || confidence.data[pixel] >= 2;
             if (!sure && depthNoise(depth[pixel]) > voxelScale_) continue;   // it would only make crumbs
-            planes_[pixel] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, distance, sure ? sureWeight : 1.f};
+            const float marked = std::bit_cast<float>((std::bit_cast<uint32_t>(distance) & ~1u) | uint32_t(!sure));
+            planes_[pixel] = {plane.x() * distance, plane.y() * distance, plane.z() * distance, marked};
         }
     }, 8);
 }
@@ -211,7 +213,7 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
         const float u = focalX * slice.x[i] * inverse + centreX, v = focalY * slice.y[i] * inverse + centreY;
         const bool inside = (slice.z[i] > leastDepth) & (u >= 0) & (v >= 0) & (u < width) & (v < height) & (slice.open[i] != 0);
         const int column = int(inside ? u : 0.f), row = int(inside ? v : 0.f);
-        pixel[i] = (inside ? row * stride + column : nothing) * int(sizeof(Plane) / sizeof(float));
+        pixel[i] = (inside ? row * stride + column : nothing) * 4;
     }
 
     const float* planes = &view.planes_[0].x;
@@ -220,7 +222,7 @@ bool DepthView::fuseSlice(Voxel* voxels, const DepthView& view, const Slice& sli
         const int p = pixel[i];
         along[i] = planes[p] * slice.x[i] + planes[p + 1] * slice.y[i] + planes[p + 2] * slice.z[i];
         distance[i] = planes[p + 3] - along[i];
-        gain[i] = planes[p + 4];
+        gain[i] = float(sureWeight - (sureWeight - 1) * int32_t(std::bit_cast<uint32_t>(planes[p + 3]) & 1));
     }
 
     const float truncation = view.truncation_, leastBehind = view.behind(0), scale = 32767 / truncation;

@@ -61,7 +61,7 @@ public:
 private:
     /// The plane that a pixel's surface lies in: normal · point = distance, in the camera's frame.
     struct Plane {
-        float x = 0, y = 0, z = 0, distance = -1e9f, weight = sureWeight;
+        float x = 0, y = 0, z = 0, distance = -1e9f;   ///< the distance's last bit is set when the reading isn't sure
     };
     struct Range {
         float nearest = 1e9f, farthest = 0;

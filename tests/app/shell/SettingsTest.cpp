@@ -1,5 +1,6 @@
 #include "tests/app/Screens.h"
 
+#include "app/refine/ScanProcess.h"
 #include "app/shell/SettingsViewController.h"
 #include "app/storage/AppSettings.h"
 #include "app/storage/UnitsUtils.h"
@@ -49,4 +50,19 @@ TEST_F(SettingsTest, OnlySoundAddressesAreKept) {
     EXPECT_NE(AppSettings::mapTileAddress.get(), sound);
     row->setValue("");
     EXPECT_TRUE(AppSettings::mapTileAddress.get().empty());
+}
+
+TEST_F(SettingsTest, TheConfidenceIsTheProgramsUntilItIsChosen) {
+    const auto used = [] { return RefineScanProcess::withSettings().minConfidence; };
+    SettingsAdvancedViewController screen;
+    FormRow* row = screen.form()->row("Min Confidence");
+    const int byItself = used();
+    for (int level : {2, 0, 1}) {
+        row->setValue(row->options.indexOf(QString::number(level)));
+        EXPECT_EQ(used(), level);
+        EXPECT_EQ(SettingsAdvancedViewController().form()->row("Min Confidence")->value, row->value);
+    }
+    row->setValue(row->options.indexOf("Auto"));
+    EXPECT_EQ(used(), byItself);
+    EXPECT_FALSE(AppSettings::minConfidenceForTSDFRecon.chosen());
 }
