@@ -2,6 +2,7 @@
 
 #include "core/Fusion/DensePipeline.h"
 #include "core/Fusion/MarchingCubes.h"
+#include "core/Fusion/ThinThings.h"
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/DepthFiles.h"
@@ -63,6 +64,7 @@ std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin
     if (!saved || saved->depth.empty()) return nullptr;
     for (float& metres : saved->depth.data)
         if (!(metres < maxDepth)) metres = 0;
+    widenThinThings(*saved, 1.5f * args.voxel_size_mm / 1000);   // some voxels lie in it then
     Eigen::Matrix4f gridFromCamera = frame.camera.imagePose;
     gridFromCamera.topRightCorner<3, 1>() -= origin;
     return std::make_unique<DepthView>(saved->depth.data.data(), cameraOf(*saved), gridFromCamera,
