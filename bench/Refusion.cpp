@@ -29,7 +29,7 @@ void measure(const Case& one) {
     if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));
     RefineMeshArgs args;
     args.voxel_size_mm = one.voxel, args.truncation_dist_mm = 6 * one.voxel;
-    args.smoothing_iterations = 1;
+    args.smoothing_iterations = 0;
     args.simplification_fraction = 1, args.auto_set_simplification = one.simplified;
     std::string parts;
     const LogSink before = setLogSink([&](std::string_view line) { if (line.find("] Fused in") != line.npos) parts = line.substr(line.find("Fused")); });

@@ -234,7 +234,7 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     if (scan.numDepthImages() && !scan.hasDepthForAllFrames())
         return Failure{"A part of this scan was captured without depth images and would get lost by refining"};
     RefineMeshArgs args;
-    args.smoothing_iterations = smoothingIterations > 0 ? smoothingIterations + 1 : 0;  // the refining smooths once less
+    args.smoothing_iterations = smoothingIterations;
     args.simplification_fraction = simplificationFraction;
     args.voxel_size_mm = voxelSizeMM;
     args.truncation_dist_mm = truncDistMultiplier * voxelSizeMM;

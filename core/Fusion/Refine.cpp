@@ -21,11 +21,11 @@ struct Way {
 };
 
 Way oneVolume(const RefineMeshArgs& args) {
-    return {args.max_depth, {.smoothingIterations = args.smoothing_iterations - 1, .mediumQuality = args.use_medium_hq}};
+    return {args.max_depth, {.smoothingIterations = args.smoothing_iterations, .mediumQuality = args.use_medium_hq}};
 }
 
 Way chunks(const RefineMeshArgs& args) {
-    return {usualDepth, {.smoothingIterations = args.smoothing_iterations < 2 ? 0 : args.smoothing_iterations}};
+    return {usualDepth, {.smoothingIterations = args.smoothing_iterations}};
 }
 
 uint64_t memoryFor(const Outline& outline, const RefineMeshArgs& args) {

@@ -8,7 +8,7 @@
 
 /// How a saved scan is fused again, finer than live.
 struct RefineMeshArgs {
-    int32_t smoothing_iterations = 2;     ///< fewer than 2: none
+    int32_t smoothing_iterations = 1;     ///< 0: none
     float simplification_fraction = 1;    ///< share of the faces to keep; 0.99 or more: all
     float voxel_size_mm = 10;
     float truncation_dist_mm = 40;
@@ -23,7 +23,7 @@ struct RefineMeshArgs {
 /// Fuse the depth of the frames recorded in `framesFolder`, in the poses in use, into "export_refined.obj" in `outPath`, then weld,
 /// smooth and simplify it. Images lie in `depthBase`. Frames whose depth can't be read are left out.
 /// `success` is 0, the reason in `job` and the earlier file as it was, when no mesh came out.
-/// The first takes depth up to `max_depth` and can finish in medium quality; the second takes 5 m and smooths once more.
+/// The first takes depth up to `max_depth` and can finish in medium quality; the second takes 5 m.
 SaveAnchorReturnInfo processFramesOpen3d(const std::string& framesFolder, const std::string& depthBase,
                                          const std::string& outPath, const RefineMeshArgs& args, const Job& job = {});
 SaveAnchorReturnInfo processFramesChunks(const std::string& framesFolder, const std::string& depthBase,

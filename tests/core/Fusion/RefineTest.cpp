@@ -26,7 +26,7 @@ protected:
     void SetUp() override {
         args.voxel_size_mm = voxel * 1000;
         args.truncation_dist_mm = 6 * args.voxel_size_mm;
-        args.smoothing_iterations = 1;
+        args.smoothing_iterations = 0;
         args.simplification_fraction = 1;
         args.auto_set_simplification = false;
     }
@@ -94,6 +94,21 @@ TEST_F(Refine, WhatIsSmoothStaysSmooth) {
     const Smoothness fine = smoothnessOf(readObj(refined)->mesh);
     EXPECT_LT(fine.bent, 0.005);
     EXPECT_EQ(fine.flat, 0u);
+}
+
+// A preset's "once" is once, however large the scan.
+TEST_F(Refine, SmoothingOnceEvensTheSurfaceAndKeepsItTrue) {
+    writeScan();
+    for (auto way : {processFramesOpen3d, processFramesChunks}) {
+        SimpleObjMesh meshes[2];
+        for (int32_t times : {0, 1}) {
+            args.smoothing_iterations = times;
+            ASSERT_EQ(way(scan, scan, scan, args, {}).success, 1);
+            meshes[times] = readObj(refined)->mesh;
+        }
+        EXPECT_LT(smoothnessOf(meshes[1]).bent, 0.6 * smoothnessOf(meshes[0]).bent);
+        EXPECT_LE(median(errors(meshes[1])), median(errors(meshes[0])));
+    }
 }
 
 // A seam would be a row of open edges in one plane of the grid, with faces that leave this plane.
