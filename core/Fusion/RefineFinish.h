@@ -10,5 +10,5 @@ struct FinishOptions {
     uint64_t images = 0;           ///< photographs, for the automatic fraction
 };
 
-/// Welds, smooths and simplifies the fused mesh. False, with the reason in `job`, when it is too large or after a cancel.
+/// Welds the fused mesh, frees it of crumbs, smooths and simplifies it. False, with the reason in `job`, when it is too large or after a cancel.
 bool finishRefinedMesh(SimpleObjMesh& mesh, const RefineMeshArgs& args, const FinishOptions& options, const Job& job);

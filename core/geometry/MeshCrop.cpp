@@ -1,4 +1,6 @@
 // What the crops of SimpleMesh do.
+#include "core/geometry/MeshCrop.h"
+
 #include "core/geometry/SimpleMesh.h"
 
 #include "core/base/Log.h"
@@ -14,10 +16,6 @@
 using Eigen::Vector3d;
 using Eigen::Vector3f;
 
-namespace {
-Vector3f position(const SimpleObjMesh& mesh, size_t vertex) { return Vector3f::Map(&mesh.positions[3 * vertex]); }
-
-/// Keeps the faces that `stays` names, in their order, and the vertices that they use.
 void keepFaces(SimpleObjMesh& mesh, const std::vector<uint8_t>& stays) {
     constexpr uint32_t unused = ~0u;
     const bool textured = mesh.isTextured();
@@ -42,6 +40,9 @@ void keepFaces(SimpleObjMesh& mesh, const std::vector<uint8_t>& stays) {
     mesh.texcoords.resize(textured ? 2 * size_t(next) : 0);
     logFormat(" Keeping verts: %u   old num verts:  %zu ", next, before);
 }
+
+namespace {
+Vector3f position(const SimpleObjMesh& mesh, size_t vertex) { return Vector3f::Map(&mesh.positions[3 * vertex]); }
 
 // --- boxes ---
 

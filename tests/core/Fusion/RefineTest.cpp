@@ -1,5 +1,5 @@
 #include "app/recording/SampleScan.h"
-#include "core/Fusion/Refine.h"
+#include "core/Fusion/RefineFinish.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/geometry/ObjText.h"
@@ -109,6 +109,25 @@ TEST_F(Refine, SmoothingOnceEvensTheSurfaceAndKeepsItTrue) {
         EXPECT_LT(smoothnessOf(meshes[1]).bent, 0.6 * smoothnessOf(meshes[0]).bent);
         EXPECT_LE(median(errors(meshes[1])), median(errors(meshes[0])));
     }
+}
+
+// Both hang in the air; only what is near a wall can have strayed from it.
+TEST_F(Refine, CrumbsNearAWallGoAndWhatStandsAloneStays) {
+    auto addBit = [](SimpleObjMesh& mesh, float height, float size) {
+        const auto first = uint32_t(mesh.numVertices());
+        for (float at : {0.f, 0.f, 0.f, 1.f, 0.f, 0.f, 0.f, 1.f, 0.f, 0.f, 0.f, 1.f}) mesh.positions.push_back(at * size * voxel);
+        for (size_t i = 1; i < 12; i += 3) mesh.positions[3 * first + i] += height * voxel;
+        for (uint32_t corner : {0, 2, 1, 0, 1, 3, 0, 3, 2, 1, 2, 3}) mesh.indices.push_back(first + corner);
+    };
+    SimpleObjMesh alone, all{{0, 0, 0, 40, 0, 0, 40, 0, 40, 0, 0, 40}, {}, {0, 2, 1, 0, 3, 2}};
+    for (float& at : all.positions) at *= voxel;
+    addBit(all, 3, 1.5f), addBit(all, 30, 1.5f), addBit(all, 40, 0.2f);
+    addBit(alone, 0, 0.2f);
+    ASSERT_TRUE(finishRefinedMesh(all, args, {}, {}));
+    ASSERT_TRUE(finishRefinedMesh(alone, args, {}, {}));
+    EXPECT_EQ(all.numFaces(), 2u + 4u);
+    EXPECT_NEAR(all.positions[all.positions.size() - 2], 30 * voxel, 1e-3);
+    EXPECT_EQ(alone.numFaces(), 4u);
 }
 
 // A seam would be a row of open edges in one plane of the grid, with faces that leave this plane.
