@@ -60,7 +60,7 @@ Eigen::Array2f placeIn(const Pixels8& photo, const Eigen::Vector2f& pixel) {
     return (pixel.array() + 0.5f) / Eigen::Array2f(float(photo.width), float(photo.height));
 }
 
-// What stands before a face is painted on it only where no other photograph shows the face.
+// What lies behind a face is painted on it only where no other photograph shows the face; what stands before it never is.
 float trust(Sight sight) { return sight == Sight::confirmed ? 1 : sight == Sight::unmeasured ? 1e-3f : 1e-6f; }
 
 void store(uint8_t* to, const Colour& colour) {
@@ -357,6 +357,7 @@ Result<Painted> paintCells(const Scan& scan, const Job& job) {
             const Eigen::Vector2f middle(tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce));
             const Colour colour = image::colour_at(small, middle);
             const Sight sight = measured(a, b, c);
+            if (sight == Sight::hidden) continue;
             score *= tex::unclipped(colour) * trust(sight);
             const uint64_t mine = ranked();
             while (mine > held && !slot.compare_exchange_weak(held, mine, std::memory_order_relaxed)) {}
@@ -464,6 +465,7 @@ Result<Painted> paintFaces(const Scan& scan, const Job& job) {
                 if (!notBehind((a.inverse + b.inverse + c.inverse) / 3 + reach,
                                s.depth.at((a.x + b.x + c.x) / 3, (a.y + b.y + c.y) / 3))) continue;
                 const Sight sight = (*measured[i])(a, b, c);
+                if (sight == Sight::hidden) continue;
                 Colour colour = meanColour(small, reduce, a, b, c, area);
                 const Eigen::Vector2f middle(tex::reduced((a.x + b.x + c.x) / 3, reduce), tex::reduced((a.y + b.y + c.y) / 3, reduce));
                 const Eigen::Array2f place = placeIn(small, middle);

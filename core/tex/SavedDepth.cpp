@@ -16,6 +16,22 @@ SavedDepth::SavedDepth(const FrameData& frame) {
     scaleX_ = float(any_.width) / float(frame.camera.imageWidth), scaleY_ = float(any_.height) / float(frame.camera.imageHeight);
 }
 
+Sight SavedDepth::at(int column, int row, float surface) const {
+    const float depth = float(any_.at(column, row)) / 1000, slack = 0.05f + 0.03f * surface;
+    if (depth <= nearestDepth) return Sight::unmeasured;
+    if (depth < surface - slack) return Sight::hidden;
+    constexpr float offset = 0.035f;   // up close a sensor may read too far by as much
+    return !sure_.at(column, row) ? Sight::unmeasured : depth < surface + slack + offset ? Sight::confirmed : Sight::beyond;
+}
+
+bool SavedDepth::elsewhere(const ProjectedVertex& point) const {
+    const int column = std::clamp(int(point.x * scaleX_), 0, any_.width - 1), row = std::clamp(int(point.y * scaleY_), 0, any_.height - 1);
+    for (int y = std::max(row - 1, 0); y <= std::min(row + 1, any_.height - 1); ++y)
+        for (int x = std::max(column - 1, 0); x <= std::min(column + 1, any_.width - 1); ++x)
+            if (at(x, y, 1 / point.inverse) >= Sight::beyond) return true;
+    return false;
+}
+
 Sight SavedDepth::operator()(const ProjectedVertex& a, const ProjectedVertex& b, const ProjectedVertex& c) const {
     if (any_.empty()) return Sight::confirmed;
     // The pixels around the face, and on each its depth; beyond its corners it is as far as they are.
@@ -26,17 +42,13 @@ Sight SavedDepth::operator()(const ProjectedVertex& a, const ProjectedVertex& b,
     const float area = bx * cy - by * cx, db = b.inverse - a.inverse, dc = c.inverse - a.inverse;
     const float perColumn = area != 0 ? (db * cy - dc * by) / area : 0, perRow = area != 0 ? (dc * bx - db * cx) / area : 0;
     const float low = std::min({a.inverse, b.inverse, c.inverse}), high = std::max({a.inverse, b.inverse, c.inverse});
-    bool confirmed = false, behind = false;
+    int count[4] = {};
     for (int y = y0; y <= y1; ++y)
-        for (int x = x0; x <= x1; ++x) {
-            const float depth = float(any_.at(x, y)) / 1000;
-            if (depth <= nearestDepth) continue;
-            const float surface = 1 / std::clamp(a.inverse + perColumn * (float(x) - ax) + perRow * (float(y) - ay), low, high);
-            const float slack = 0.05f + 0.03f * surface;
-            if (depth < surface - slack) return Sight::hidden;
-            if (sure_.at(x, y)) (depth < surface + slack ? confirmed : behind) = true;
-        }
-    return confirmed ? Sight::confirmed : behind ? Sight::beyond : Sight::unmeasured;
+        for (int x = x0; x <= x1; ++x)
+            ++count[int(at(x, y, 1 / std::clamp(a.inverse + perColumn * (float(x) - ax) + perRow * (float(y) - ay), low, high)))];
+    const auto [confirmed, unmeasured, beyond, hidden] = count;
+    if (hidden) return hidden > confirmed + beyond ? Sight::hidden : Sight::beyond;
+    return confirmed ? Sight::confirmed : beyond ? Sight::beyond : Sight::unmeasured;
 }
 
 }

@@ -30,37 +30,7 @@ PixelsF paddedImage(const TexturePatch& patch, const Eigen::Vector3f& rest) {
         std::copy_n(patch.image.row(y), 3 * patch.image.width, &image.at(padding, y + padding));
         std::copy_n(patch.validity_mask.row(y), patch.image.width, &valid.at(padding, y + padding));
     }
-
-    struct Position { int x, y; };
-    auto forNeighbours = [&](Position p, auto&& body) {
-        for (int y = std::max(p.y - 1, 0); y <= std::min(p.y + 1, image.height - 1); ++y)
-            for (int x = std::max(p.x - 1, 0); x <= std::min(p.x + 1, image.width - 1); ++x) body(x, y);
-    };
-    constexpr uint8_t waiting = 1;
-    std::vector<Position> border, next;
-    auto addNeighbours = [&](Position p, std::vector<Position>& to) {
-        forNeighbours(p, [&](int x, int y) {
-            if (valid.at(x, y) == 0) valid.at(x, y) = waiting, to.push_back({x, y});
-        });
-    };
-    for (int y = 0; y < image.height; ++y)
-        for (int x = 0; x < image.width; ++x)
-            if (valid.at(x, y) == 255) addNeighbours({x, y}, border);
-    for (int round = 0; round <= padding && !border.empty(); ++round) {
-        for (Position p : border) {
-            Eigen::Vector3f sum(0, 0, 0);
-            float weights = 0;
-            forNeighbours(p, [&](int x, int y) {
-                float weight = x == p.x || y == p.y ? 2 : 1;
-                if (valid.at(x, y) == 255) sum += weight * Eigen::Vector3f::Map(&image.at(x, y)), weights += weight;
-            });
-            Eigen::Vector3f::Map(&image.at(p.x, p.y)) = sum / weights;
-        }
-        for (Position p : border) valid.at(p.x, p.y) = 255;
-        next.clear();
-        for (Position p : border) addNeighbours(p, next);
-        border.swap(next);
-    }
+    spreadPixels(image, valid, padding + 1);
     for (size_t i = 0; i < valid.data.size(); ++i)
         if (valid.data[i] != 255) Eigen::Vector3f::Map(&image.data[3 * i]) = rest;
     return image;

@@ -2,6 +2,7 @@
 
 #include "core/base/Log.h"
 #include "core/base/Parallel.h"
+#include "core/tex/projection.h"
 #include "core/tex/texture_atlas.h"
 
 #include <Eigen/Geometry>
@@ -55,8 +56,52 @@ std::vector<PatchCandidate> candidatesOf(size_t view, const UniGraph& graph, con
     return candidates;
 }
 
+// At a rim the mesh reaches up to a voxel beyond the thing, and the photograph shows there what lies behind; elsewhere
+// something thin stands before it. The colours around continue over both.
+void coverStrangers(const TextureView& view, const SavedDepth& measured, const zol::TriangleMesh& mesh,
+                    const PatchCandidate& candidate, PixelsF& image) {
+    if (!measured.pixelWidth()) return;
+    enum : uint8_t { strange = 0, outside = 2, own = 255 };
+    constexpr float fringe = 1.5f;   // pixels that samples on an edge take from
+    const auto matrix = pixelFromWorld(view.camera());
+    const int step = std::max(int(measured.pixelWidth() * float(view.width()) / float(view.camera().imageWidth)), 1);   // one look for each pixel of depth
+    Pixels8 shows(image.width, image.height, 1, outside);
+    bool any = false;
+    for (size_t i = 0; i < candidate.faces.size(); ++i) {
+        const Eigen::Vector2f a = candidate.pixels[3 * i], b = candidate.pixels[3 * i + 1] - a, c = candidate.pixels[3 * i + 2] - a;
+        const float area = b.x() * c.y() - b.y() * c.x();
+        if (area == 0) continue;
+        ProjectedVertex corners[3];
+        for (int k = 0; k < 3; ++k) {
+            const Eigen::Vector3f p = matrix * mesh.corner(candidate.faces[i], k).homogeneous();
+            corners[k] = {p.x() / p.z(), p.y() / p.z(), 1 / p.z()};
+        }
+        const Eigen::Vector2f towardsB = Eigen::Vector2f(c.y(), -c.x()) / area, towardsC = Eigen::Vector2f(-b.y(), b.x()) / area;
+        const Eigen::Vector3f most = fringe * Eigen::Vector3f((towardsB + towardsC).norm(), towardsB.norm(), towardsC.norm());
+        const Eigen::Vector2f low = a + b.cwiseMin(c).cwiseMin(0), high = a + b.cwiseMax(c).cwiseMax(0);
+        for (int y = std::max(int(low.y() - fringe), 0); y <= std::min(int(high.y() + fringe) + 1, image.height - 1); ++y) {
+            bool other = false;
+            int next = 0;
+            for (int x = std::max(int(low.x() - fringe), 0); x <= std::min(int(high.x() + fringe) + 1, image.width - 1); ++x) {
+                const Eigen::Vector2f p = Eigen::Vector2f(float(x), float(y)) - a;
+                const float wb = towardsB.dot(p), wc = towardsC.dot(p), wa = 1 - wb - wc;
+                if (wa < -most[0] || wb < -most[1] || wc < -most[2]) continue;
+                if (x >= next) {
+                    auto at = [&](float ProjectedVertex::*value) { return wa * corners[0].*value + wb * corners[1].*value + wc * corners[2].*value; };
+                    other = measured.elsewhere({at(&ProjectedVertex::x), at(&ProjectedVertex::y), at(&ProjectedVertex::inverse)});
+                    next = x + step;
+                }
+                shows.at(x, y) = other ? strange : own;
+                any |= other;
+            }
+        }
+    }
+    if (any) spreadPixels(image, shows, std::max(image.width, image.height));
+}
+
 // Cuts the box and a frame of one pixel around it; outside the photograph its border repeats. What no face needs stays black.
-TexturePatch cut(const TextureView& view, PatchCandidate candidate, UniGraph::Label label, bool gamma) {
+TexturePatch cut(const TextureView& view, const SavedDepth& measured, const zol::TriangleMesh& mesh, PatchCandidate candidate,
+                 UniGraph::Label label, bool gamma) {
     const Pixels8& photo = view.get_image();
     Eigen::Vector2i origin = candidate.box.min() - Eigen::Vector2i(1, 1), size = candidate.box.sizes() + Eigen::Vector2i(3, 3);
     for (Eigen::Vector2f& p : candidate.pixels) p -= origin.cast<float>();
@@ -74,6 +119,7 @@ TexturePatch cut(const TextureView& view, PatchCandidate candidate, UniGraph::La
             if (gamma) light = light.pow(2.2f);
             Eigen::Array3f::Map(&image.at(x, y)) = light;
         }
+    coverStrangers(view, measured, mesh, candidate, image);
     return {label, std::move(candidate.faces), std::move(candidate.pixels), std::move(image)};
 }
 
@@ -168,8 +214,9 @@ TexturePatches generate_texture_patches(const UniGraph& graph, const zol::Triang
         std::vector<PatchCandidate> candidates = candidatesOf(v, graph, mesh, views[v]);
         if (!candidates.empty() && !job.cancelled()) {
             if (!views[v].load_image()) throw std::runtime_error("Can't read the image \"" + views[v].image_file() + "\" any more");
+            const SavedDepth measured(views[v].frame());
             for (PatchCandidate& candidate : candidates)
-                ofView[v].push_back(cut(views[v], std::move(candidate), label, settings.gamma_correction));
+                ofView[v].push_back(cut(views[v], measured, mesh, std::move(candidate), label, settings.gamma_correction));
             views[v].release_image();
         }
         job.report(float(++done) / float(views.size()));

@@ -75,6 +75,39 @@ void TexturePatch::adjust_colors(const std::vector<Eigen::Vector3f>& adjust_valu
         for (size_t c = 3 * i; c < 3 * i + 3; ++c) image.data[c] = validity_mask.data[i] ? adjusted(image.data[c], offsets.data[c]) : 0;
 }
 
+void spreadPixels(PixelsF& image, Pixels8& valid, int rounds) {
+    struct Position { int x, y; };
+    auto forNeighbours = [&](Position p, auto&& body) {
+        for (int y = std::max(p.y - 1, 0); y <= std::min(p.y + 1, image.height - 1); ++y)
+            for (int x = std::max(p.x - 1, 0); x <= std::min(p.x + 1, image.width - 1); ++x) body(x, y);
+    };
+    constexpr uint8_t waiting = 1;
+    std::vector<Position> border, next;
+    auto addNeighbours = [&](Position p, std::vector<Position>& to) {
+        forNeighbours(p, [&](int x, int y) {
+            if (valid.at(x, y) == 0) valid.at(x, y) = waiting, to.push_back({x, y});
+        });
+    };
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x)
+            if (valid.at(x, y) == 255) addNeighbours({x, y}, border);
+    for (int round = 0; round < rounds && !border.empty(); ++round) {
+        for (Position p : border) {
+            Eigen::Vector3f sum(0, 0, 0);
+            float weights = 0;
+            forNeighbours(p, [&](int x, int y) {
+                float weight = x == p.x || y == p.y ? 2 : 1;
+                if (valid.at(x, y) == 255) sum += weight * Eigen::Vector3f::Map(&image.at(x, y)), weights += weight;
+            });
+            Eigen::Vector3f::Map(&image.at(p.x, p.y)) = sum / weights;
+        }
+        for (Position p : border) valid.at(p.x, p.y) = 255;
+        next.clear();
+        for (Position p : border) addNeighbours(p, next);
+        border.swap(next);
+    }
+}
+
 void TexturePatch::prepare_blending_mask(int strip_width) {
     const int width = image.width, height = image.height, deep = strip_width + 2;
     // How many steps, diagonal ones included, lead from a valid pixel to the outside: one pass down, one back.

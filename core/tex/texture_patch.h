@@ -56,6 +56,9 @@ struct TexturePatch {
     static float adjusted(float light, float offset) { return std::max(light + offset, light / 4); }
 };
 
+/// Lets colours spread from the pixels that are 255 in `valid` to those that are 0, as many pixels far as `rounds` tells.
+void spreadPixels(PixelsF& image, Pixels8& valid, int rounds);
+
 /// Where a vertex lies in one of the patches that show it.
 struct VertexProjection {
     uint32_t patch_id;               ///< place in the list of patches

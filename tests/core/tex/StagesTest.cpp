@@ -361,6 +361,36 @@ TEST(TextureMesh, PaintsNoWallWithWhatStandsBeforeIt) {
     }
 }
 
+// A green sheet 1 m away, of which the mesh is 2 cm too wide: beside it the photograph shows a red wall, before it a blue bar.
+TEST(TextureMesh, PaintsAThingWithNothingButItsOwnColours) {
+    TemporaryFolder folder;
+    const std::string scan = folder.path(), mesh = scan + "/export.obj";
+    const Camera2 camera = painted_room::cameraAt(0, 480, 360);
+    SimpleObjMesh sheet;
+    constexpr uint32_t side = 22;   // faces of 2 cm
+    for (uint32_t y = 0; y <= side; ++y)
+        for (uint32_t x = 0; x <= side; ++x) {
+            const Eigen::Vector3f p = (camera.arkitPose * Eigen::Vector4f(0.02f * float(x) - 0.22f, 0.02f * float(y) - 0.22f, -1, 1)).head<3>();
+            sheet.positions.insert(sheet.positions.end(), p.data(), p.data() + 3);
+            const uint32_t a = y * (side + 1) + x, b = a + side + 1;
+            if (x < side && y < side) sheet.indices.insert(sheet.indices.end(), {a, a + 1, b, a + 1, b + 1, b});
+        }
+    painted_room::saveMesh(folder.path(), sheet);
+    Pixels8 photograph(480, 360, 3);
+    Pixels16 depth(120, 90);
+    for (int y = 0; y < 360; ++y)
+        for (int x = 0; x < 480; ++x) {
+            const bool bar = y >= 165 && y < 195, thing = std::abs(x - 240) < 72 && std::abs(y - 180) < 72;   // 36 pixels are 10 cm
+            photograph.at(x, y, bar ? 2 : thing ? 1 : 0) = 200;
+            depth.at(x / 4, y / 4) = bar ? 500 : thing ? 1000 : 3000;
+        }
+    painted_room::saveFrame(folder.path(), 0, camera, photograph, depth);
+    ASSERT_EQ(texture_mesh(mesh, scan, scan, scan, 0).success, 1);
+    const auto check = TextureCheck::of(folder.path(), [](auto&) { return Eigen::Vector3f(0, 200, 0); });
+    EXPECT_LT(check.wrong, 1e-3f);
+    EXPECT_GT(check.area, 0.14f);   // of 0.19: behind the bar it stays bare
+}
+
 // Every option works, the files never depend on timing, and a textured model can be textured again.
 TEST(TextureMesh, GivesTheSameFilesEachTime) {
     TemporaryFolder folder;
