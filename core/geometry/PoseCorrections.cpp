@@ -145,8 +145,12 @@ void applyRefinedPoses(const RefinedPoses& refined, std::vector<FrameData>& fram
     auto jumpBetween = [&](const Correction& before, const Correction& after) -> std::optional<size_t> {
         const Eigen::Vector3f jump = after.move - before.move;
         if (jump.norm() < falsePose) return {};
-        for (size_t i = before.frame + 1; i <= after.frame; ++i)
-            if (const Eigen::Vector3f step = recorded[i] - recorded[i - 1]; (step + jump).norm() < step.norm() / 2) return i;
+        auto step = [&](size_t i) -> Eigen::Vector3f { return recorded[i] - recorded[i - 1]; };
+        for (size_t i = before.frame + 1; i <= after.frame; ++i) {
+            const Eigen::Vector3f earlier = step(i > 1 ? i - 1 : i + 1), later = step(i + 1 < recorded.size() ? i + 1 : i - 1);
+            const Eigen::Vector3f leap = step(i) - (earlier + later) / 2;   // beside the camera's own way, however fast it walks
+            if ((leap + jump).norm() < leap.norm() / 2) return i;
+        }
         return {};
     };
     auto next = known.begin();   // the first correction at or behind the frame

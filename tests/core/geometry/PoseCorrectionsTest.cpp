@@ -68,12 +68,14 @@ TEST(PoseCorrections, FramesBetweenPhotographsFollowThemByTime) {
 }
 
 TEST(PoseCorrections, AJumpOfTheSensorIsTakenBackWhereItWas) {
-    std::vector<FrameData> frames(6);
-    RefinedPoses refined(6);
-    for (size_t i = 0; i < 6; ++i) frames[i].camera.setImagePose(pose({0.05f * float(i), 0, i < 4 ? 0 : 0.25f}, 0));
-    refined[1] = frames[1].camera.imagePose, refined[5] = pose({0.25f, 0, 0}, 0);
-    applyRefinedPoses(refined, frames);
-    for (size_t i = 0; i < 6; ++i) EXPECT_LT((frames[i].camera.position - Vector3f(0.05f * float(i), 0, 0)).norm(), 1e-5f) << i;
+    for (const Vector3f& jump : {Vector3f(0, 0, 0.25f), Vector3f(0.15f, 0, 0), Vector3f(-0.15f, 0, 0)}) {   // across the walk, along it, against it
+        std::vector<FrameData> frames(6);
+        RefinedPoses refined(6);
+        for (size_t i = 0; i < 6; ++i) frames[i].camera.setImagePose(pose(Vector3f(0.05f * float(i), 0, 0) + (i < 4 ? Vector3f(0, 0, 0) : jump), 0));
+        refined[1] = frames[1].camera.imagePose, refined[5] = pose({0.25f, 0, 0}, 0);
+        applyRefinedPoses(refined, frames);
+        for (size_t i = 0; i < 6; ++i) EXPECT_LT((frames[i].camera.position - Vector3f(0.05f * float(i), 0, 0)).norm(), 1e-5f) << i << ' ' << jump.transpose();
+    }
 }
 
 TEST(PoseCorrections, RefinedPosesThatSlidAwayComeBackAsOne) {
