@@ -42,13 +42,14 @@ Sight SavedDepth::operator()(const ProjectedVertex& a, const ProjectedVertex& b,
     const float area = bx * cy - by * cx, db = b.inverse - a.inverse, dc = c.inverse - a.inverse;
     const float perColumn = area != 0 ? (db * cy - dc * by) / area : 0, perRow = area != 0 ? (dc * bx - db * cx) / area : 0;
     const float low = std::min({a.inverse, b.inverse, c.inverse}), high = std::max({a.inverse, b.inverse, c.inverse});
-    int count[4] = {};
+    bool confirmed = false, behind = false;
     for (int y = y0; y <= y1; ++y)
-        for (int x = x0; x <= x1; ++x)
-            ++count[int(at(x, y, 1 / std::clamp(a.inverse + perColumn * (float(x) - ax) + perRow * (float(y) - ay), low, high)))];
-    const auto [confirmed, unmeasured, beyond, hidden] = count;
-    if (hidden) return hidden > confirmed + beyond ? Sight::hidden : Sight::beyond;
-    return confirmed ? Sight::confirmed : beyond ? Sight::beyond : Sight::unmeasured;
+        for (int x = x0; x <= x1; ++x) {
+            const Sight sight = at(x, y, 1 / std::clamp(a.inverse + perColumn * (float(x) - ax) + perRow * (float(y) - ay), low, high));
+            if (sight == Sight::hidden) return sight;
+            confirmed |= sight == Sight::confirmed, behind |= sight == Sight::beyond;
+        }
+    return confirmed ? Sight::confirmed : behind ? Sight::beyond : Sight::unmeasured;
 }
 
 }

@@ -10,8 +10,8 @@ namespace tex {
 enum class Sight : uint8_t {
     confirmed,   ///< it measured the face's surface
     unmeasured,  ///< nothing sure: black and shining things give no depth, and may stand before the face
-    beyond,      ///< it measured what lies behind, since the mesh reaches beyond the thing, or something before a part of the face
-    hidden,      ///< it measured what stands before most of the face
+    beyond,      ///< it measured what lies behind: the mesh reaches beyond the thing
+    hidden,      ///< it measured what stands before the face
 };
 
 /// The depth that was saved with a photograph. It knows of what the mesh lacks: thin things, and whoever walked through.

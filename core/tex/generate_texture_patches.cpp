@@ -56,8 +56,8 @@ std::vector<PatchCandidate> candidatesOf(size_t view, const UniGraph& graph, con
     return candidates;
 }
 
-// At a rim the mesh reaches up to a voxel beyond the thing, and the photograph shows there what lies behind; elsewhere
-// something thin stands before it. The colours around continue over both.
+// At a rim the mesh reaches up to a voxel beyond the thing, and the photograph shows there what lies behind.
+// The thing's own colours continue over it.
 void coverStrangers(const TextureView& view, const SavedDepth& measured, const zol::TriangleMesh& mesh,
                     const PatchCandidate& candidate, PixelsF& image) {
     if (!measured.pixelWidth()) return;
