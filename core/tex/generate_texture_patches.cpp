@@ -64,7 +64,8 @@ void coverStrangers(const TextureView& view, const SavedDepth& measured, const z
     enum : uint8_t { strange = 0, outside = 2, own = 255 };
     constexpr float fringe = 1.5f;   // pixels that samples on an edge take from
     const auto matrix = pixelFromWorld(view.camera());
-    const int step = std::max(int(measured.pixelWidth() * float(view.width()) / float(view.camera().imageWidth)), 1);   // one look for each pixel of depth
+    // Two looks for each pixel of depth.
+    const int step = std::max(int(measured.pixelWidth() * float(view.width()) / float(2 * view.camera().imageWidth)), 1);
     Pixels8 shows(image.width, image.height, 1, outside);
     bool any = false;
     for (size_t i = 0; i < candidate.faces.size(); ++i) {
