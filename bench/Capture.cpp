@@ -4,6 +4,7 @@
 #include "bench/Benchmark.h"
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 #include "platform/preferences/Folders.h"
 
 #include <algorithm>
@@ -28,10 +29,10 @@ double threadTime() {
 struct Prepared final : ar::FrameSource {
     struct Content final : ar::FrameContent {
         Pixels8 photograph, view;
-        Depth measured;
+        ar::Depth measured;
         bool hasColour() const override { return true; }
         Pixels8 colour(int width) const override { return width <= viewWidth ? view : photograph; }
-        std::optional<Depth> depth(const ar::DepthReading&) const override { return measured; }
+        std::optional<ar::Depth> depth(const ar::DepthReading&) const override { return measured; }
     };
     std::vector<Moment> moments;
     size_t count = 0;
@@ -64,7 +65,7 @@ void run() {
     std::printf("  %-10s %7s %6s %11s %9s %8s %16s %8s\n", "", "frames", "kept", "integrated", "pictures", "held", "blocks 98 %, all", "save");
     for (const auto& [name, mode, scene] : {std::tuple{"LowRes", ScanMode::LowRes, "room"}, {"HighRes", ScanMode::HighRes, "table"}, {"PointCloud", ScanMode::PointCloud, "room"}}) {
         const bool live = mode == ScanMode::HighRes;
-        auto prepared = std::make_unique<Prepared>(scene, ar::DepthReading{live ? ar::SimulatedSensor::Offset::Constant : ar::SimulatedSensor::Offset::Fading, live});
+        auto prepared = std::make_unique<Prepared>(scene, ar::DepthReading{live ? ar::Offset::Constant : ar::Offset::Fading, live});
         Silent view;
         CaptureController controller(std::make_unique<ar::Session>(std::move(prepared), 1), view);
         controller.scanModeSelected(mode);

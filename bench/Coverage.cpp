@@ -63,7 +63,7 @@ void findVisible(const ar::SimulatedScene& scene, std::vector<Spot>& spots) {
 /// Marks what the walk shows well: close to a reading of high confidence.
 void findSeen(const SampleScan& sample, const ar::SimulatedScene& scene, std::vector<Spot>& spots) {
     auto options = sample.sensor;
-    options.offset = ar::SimulatedSensor::Offset::None;
+    options.offset = ar::Offset::None;
     const ar::SimulatedSensor sensor(ar::SimulatedScene::named(scene.name(), sample.light), options);
     const Eigen::Matrix3f k = sensor.intrinsics();
     const float scale = float(options.depthWidth) / float(options.width);

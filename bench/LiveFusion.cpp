@@ -20,7 +20,7 @@ float middle(std::vector<float> values) {
 void run() {
     const auto scene = ar::SimulatedScene::named("room", ar::SimulatedScene::Light::Plain);
     ar::SimulatedSensor::Options options;
-    options.offset = ar::SimulatedSensor::Offset::None;
+    options.offset = ar::Offset::None;
     options.depthThroughCentres = true;
     options.depthNoise = 1;
     const ar::SimulatedSensor sensor(scene, options);

@@ -4,6 +4,7 @@
 #include "core/base/OutputFile.h"
 #include "core/base/Parallel.h"
 #include "core/ml/SaliencyModel.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 #include "platform/preferences/Folders.h"
 #include "platform/scene/Shapes.h"
 

@@ -6,6 +6,7 @@
 #include "core/geometry/ObjText.h"
 #include "core/geometry/PlyFile.h"
 #include "core/meshing/CloudToMesh.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 #include "platform/preferences/Folders.h"
 #include "platform/scene/Shapes.h"
 

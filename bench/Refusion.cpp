@@ -23,7 +23,7 @@ struct Case {
 void measure(const Case& one) {
     SampleScan sample;
     sample.scene = one.scene, sample.frames = one.frames;
-    sample.sensor = {.width = 960, .height = 720, .offset = ar::SimulatedSensor::Offset::Fading, .depthNoise = 1};
+    sample.sensor = {.width = 960, .height = 720, .offset = ar::Offset::Fading, .depthNoise = 1};
     const TemporaryFolder folder;
     const std::string scan = folder.path() / "scan";
     if (auto written = sample.write(scan); !written) return void(std::puts(written.reason().c_str()));

@@ -6,6 +6,7 @@
 #include "core/base/OutputFile.h"
 #include "core/tex/QuickTexture.h"
 #include "core/tex/texture_mesh.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 #include "platform/preferences/Folders.h"
 #include "tests/support/CapturedColours.h"
 #include "tests/support/TextureCheck.h"

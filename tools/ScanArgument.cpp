@@ -92,14 +92,11 @@ capture::Sensor chosenSensor(const Arguments& arguments) {
         if (arguments.has("scene")) throw UsageError("Give --scene or --replay, not both");
         return {.scene = {}, .replay = openScan(arguments.text("replay"))->url};
     }
-    const std::string name = arguments.text("scene", "room");
-    const auto& names = ar::SimulatedScene::names();
-    if (std::find(names.begin(), names.end(), name) == names.end()) {
-        std::string known;
-        for (const std::string& other : names) known += (known.empty() ? "" : ", ") + other;
-        throw UsageError("There is no scene \"" + name + "\", only " + known);
-    }
-    return {.scene = name};
+    const capture::Sensor sensor{.scene = arguments.text("scene", "room")};
+    if (sensor.kind()) return sensor;
+    std::string known;
+    for (const auto& other : capture::Sensor::all) known += (known.empty() ? "" : ", ") + std::string(other.name);
+    throw UsageError("There is no scene \"" + sensor.scene + "\", only " + known);
 }
 
 void printJson(json document) {

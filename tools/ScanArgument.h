@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/recording/LiveSession.h"
+#include "app/recording/Sensor.h"
 #include "app/storage/Scan.h"
 #include "core/geometry/FrameLoader.h"
 

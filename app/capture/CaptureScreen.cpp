@@ -91,7 +91,7 @@ bool CaptureScreen::busy() const {
 
 QString CaptureScreen::sensorName() const {
     const Sensor& sensor = live_.sensor();
-    if (sensor.replay.empty()) return text(sensor.scene).replace(0, 1, text(sensor.scene).left(1).toUpper());
+    if (sensor.replay.empty()) return sensor.kind() ? sensor.kind()->title : "";
     if (named_ != sensor.replay) {   // asked for often, read once
         const auto scan = Scan::init(sensor.replay);
         named_ = sensor.replay;
@@ -113,14 +113,9 @@ void CaptureScreen::sensorTapped(QPointF anchor) {
     if (!idle()) return;
     QList<::Action> choices;
     const Sensor now = live_.sensor();
-    const auto add = [&](const char* scene, const char* title, const char* detail, const char* icon) {
-        choices << ::Action{.text = title, .run = [=, this] { useSensor({.scene = scene}); }, .icon = icon, .detail = detail,
-                            .checked = now.replay.empty() && now.scene == scene};
-    };
-    add("room", "Room", "To walk around in", "armchair");
-    add("table", "Table", "Small things, for High Res", "cube");
-    add("corridor", "Corridor", "A long way with doors", "door-open");
-    add("foot", "Foot", "A foot on the floor", "sneaker");
+    for (const auto& kind : Sensor::all)
+        choices << ::Action{.text = kind.title, .run = [this, scene = kind.name] { useSensor({.scene = scene}); }, .icon = kind.icon, .detail = kind.detail,
+                            .checked = now.replay.empty() && now.scene == kind.name};
     choices << ::Action{.text = "Replay a Scan…", .run = [this] { chooseReplay(); }, .icon = "film-strip", .checked = !now.replay.empty()};
     Shell::get().menu(anchor, choices, "Sensor");
 }

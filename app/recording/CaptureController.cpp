@@ -98,7 +98,7 @@ ar::Session::Configuration CaptureController::sessionConfiguration(bool recordin
     configuration.sceneReconstruction = recording && engines.mode == ScanMode::LowRes;
     configuration.planeDetection = configuration.sceneReconstruction && AppSettings::planeDetection.get();
     configuration.personSegmentation = recording && live && engines.depthMaskMode() == DepthMaskModeSegmentation;
-    using Offset = ar::SimulatedSensor::Offset;
+    using Offset = ar::Offset;
     configuration.depth.offset = !AppSettings::useWeirdDepthOffset.get() ? Offset::None : live ? Offset::Constant : Offset::Fading;
     configuration.depth.throughCentres = live;
     configuration.initialWorldMap = initialWorldMap_;
@@ -260,7 +260,7 @@ bool CaptureController::startRecording() {
         .fused = [this, recording = recording_, last = -1e9](const ar::Frame& frame, const OVFusion& engine) mutable {
             if (frame.time - last < journalDepthInterval) return;
             last = frame.time;
-            const ar::FrameContent::Depth* depth = frame.depth();
+            const ar::Depth* depth = frame.depth();
             frameSaver.keepDepth(recording, frame, engine.maskedDepth({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera}));
         },
         .sampled = [this, recording = recording_](std::vector<ParticleUniforms> points) { frameSaver.keepPoints(recording, std::move(points)); },
@@ -391,7 +391,7 @@ void CaptureController::tellIfNothingIsCaptured(const ar::Frame& frame) {
     constexpr int64_t photographs = 5;
     const auto engine = engines.ovFusion();
     if (!engine || frameSaver.currentFrameIndex < photographs || std::exchange(hasLookedForSurface_, true) || engine->voxelFillRatio() > 0) return;
-    const ar::FrameContent::Depth* depth = frame.depth();
+    const ar::Depth* depth = frame.depth();
     if (!depth) return;
     const float reach = engines.maxDepth();
     const bool isNear = std::any_of(depth->metres.data.begin(), depth->metres.data.end(), [&](float metres) { return metres > 0 && metres <= reach; });

@@ -163,7 +163,7 @@ bool FrameSaver::writeFrameImages(const std::filesystem::path& folder, int64_t i
     if (auto colour = images.photograph ? frame.colour() : nullptr) check(writeFrameImage(folder, index, *colour, images.upright));
     else if (images.photograph) check(Failure{"The camera gave no picture for frame " + std::to_string(index)});
     if (!images.depth) return any;
-    const ar::FrameContent::Depth* measured = frame.depth();
+    const ar::Depth* measured = frame.depth();
     if (!measured) {
         check(Failure{"The sensor gave no depth for frame " + std::to_string(index)});
         return any;

@@ -87,7 +87,7 @@ bool read(const json& header, const fs::path& folder, Recording& recording) {
     recording.mask = known(header, "mask", DepthMaskModeSegmentation);
     recording.purpose = known(header, "purpose", AppCaptureMode::captureNewProjectScan);
     recording.project = header.at("project").get<std::string>();
-    recording.reading = {known(header, "depthOffset", ar::SimulatedSensor::Offset::Fading), header.at("depthThroughCentres").get<bool>()};
+    recording.reading = {known(header, "depthOffset", ar::Offset::Fading), header.at("depthThroughCentres").get<bool>()};
     if (header.at("earlier").get<std::string>().empty()) return true;
     // Never by the name that is told, which could be that of any scan of the user's.
     if (!fs::is_symlink(folder / earlierFolder)) recording.earlier = Scan::init(folder / earlierFolder);

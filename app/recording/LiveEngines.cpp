@@ -5,6 +5,7 @@
 #include "core/base/Log.h"
 #include "core/ml/SaliencyModel.h"
 
+#include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
 
@@ -14,9 +15,9 @@ constexpr double ovIntervalMs = 66.6;
 
 // Where the depth image lies under a pixel of the colour image.
 struct DepthPixels {
-    const ar::FrameContent::Depth& depth;
+    const ar::Depth& depth;
     float sx, sy, shift;
-    DepthPixels(const ar::Frame& frame, const ar::FrameContent::Depth& depth)
+    DepthPixels(const ar::Frame& frame, const ar::Depth& depth)
         : depth(depth), sx(float(depth.metres.width) / float(frame.imageWidth)), sy(float(depth.metres.height) / float(frame.imageHeight)),
           shift(frame.depthReading.throughCentres ? 0.5f : 0) {}
     /// False outside the image.
@@ -109,7 +110,7 @@ bool LiveEngines::shouldAccumulate(const PointRing& ring, const ar::Frame& frame
 }
 
 void LiveEngines::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
-    const ar::FrameContent::Depth* measured = frame.depth();
+    const ar::Depth* measured = frame.depth();
     const auto colour = frame.colour(frame.imageWidth / 4);   // a sample needs no more
     if (!measured || (!colour && frame.hasCamera)) return;
     const std::array<int64_t, 3> grid{frame.imageWidth, frame.imageHeight, numGridPoints};
@@ -147,7 +148,7 @@ void LiveEngines::accumulatePoints(PointRing& ring, const ar::Frame& frame) {
 // ---- fusion
 
 void LiveEngines::setupFusion(const ar::Frame& frame) {
-    const ar::FrameContent::Depth* depth = frame.depth();
+    const ar::Depth* depth = frame.depth();
     if (!depth) return logLine(" >> NO Depth cannot setup fusion ");
     const bool dense = mode == ScanMode::BasicFusion;
     FusionSetupArgs args = fusionSetup({depth->metres, {}, frame.intrinsics, frame.worldFromCamera}, {frame.imageWidth, frame.imageHeight}, voxel_size, dense);
@@ -172,7 +173,7 @@ void LiveEngines::setupFusion(const ar::Frame& frame) {
 }
 
 void LiveEngines::feed(IFusion& engine, const ar::Frame& frame) {
-    const ar::FrameContent::Depth* depth = frame.depth();
+    const ar::Depth* depth = frame.depth();
     if (!depth || isPaused || !engine.integrate({depth->metres, depth->confidence, frame.intrinsics, frame.worldFromCamera})) return;
     ++integrated_;
     const std::shared_ptr<Recorder> recorder = recorder_;
@@ -190,7 +191,7 @@ void LiveEngines::integrateFrame(const ar::FramePtr& frame) {
     }
     if (hashed) hashed->nullSaliencyBuffer();
     if (hashed && depthMaskMode() == DepthMaskModeSegmentation) {
-        const ar::FrameContent::Depth* depth = frame->depth();
+        const ar::Depth* depth = frame->depth();
         if (!depth || depth->people.empty()) return;
         hashed->setSegmentationBuffer(depth->people);
     }

@@ -1,26 +1,8 @@
 #include "app/recording/LiveSession.h"
 
-#include <algorithm>
-
 namespace capture {
 namespace {
 constexpr double frameInterval = 1.0 / 30, lookingAgain = 0.1;   // seconds
-}
-
-Result<std::unique_ptr<ar::FrameSource>> Sensor::open(const std::shared_ptr<ar::Steering>& steering) const {
-    if (!replay.empty()) return ar::replayedSource(replay, true);
-    auto simulated = ar::SimulatedScene::named(scene);
-    if (!simulated) return Failure{"There is no scene \"" + scene + "\""};
-    return ar::simulatedSource({.scene = simulated, .steering = steering});
-}
-
-Result<Sensor> Sensor::at(const ar::WorldMap& map) {
-    const std::string scene = map.place.starts_with("scene ") ? map.place.substr(6) : "";
-    if (const auto& names = ar::SimulatedScene::names(); std::find(names.begin(), names.end(), scene) != names.end()) return Sensor{.scene = scene};
-    if (!scene.empty()) return Failure{"The scan was made in the scene \"" + scene + "\", which is gone"};
-    for (const auto& scan : Scan::loadAllScans())
-        if (ar::placeOfScan(scan->url) == map.place) return Sensor{.scene = {}, .replay = scan->url};
-    return Failure{"The scan was made from a replayed scan, which is gone"};
 }
 
 LiveSession::LiveSession(CaptureController& controller) : controller_(controller) {}
@@ -39,7 +21,7 @@ void LiveSession::use(const Sensor& sensor, std::function<void(const Result<void
     if (!driver_) sensor_ = sensor;
     if (changed) changed();
     runInBackground(Priority::UserInitiated, [=, this, alive = std::weak_ptr(alive_), steering = steering_] {
-        auto source = std::make_shared<Result<std::unique_ptr<ar::FrameSource>>>(sensor.open(steering));
+        auto source = std::make_shared<Result<std::unique_ptr<ar::FrameSource>>>(sensor.open({.steering = steering}, true));
         MainQueue::shared().post(alive, [=, this] {
             if (number != requests_) return;   // another was chosen meanwhile
             opening_ = false;

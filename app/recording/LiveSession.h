@@ -1,27 +1,13 @@
 #pragma once
 
+#include "app/recording/Sensor.h"
 #include "app/recording/SessionDriver.h"
-#include "platform/ar/simulated/Steering.h"
 
 #include <functional>
 #include <memory>
 #include <optional>
-#include <string>
 
 namespace capture {
-
-/// What a window captures with: the simulated sensor in a scene, or a saved scan with depth that is replayed.
-struct Sensor {
-    std::string scene = "room";      ///< of SimulatedScene::names()
-    std::filesystem::path replay = {};   ///< the scan's folder; counts when it isn't empty
-    bool operator==(const Sensor&) const = default;
-
-    /// The sensor that stands where a world map was made, so that an earlier scan can be extended. A replayed scan is
-    /// looked for among all scans: not for the main thread.
-    static Result<Sensor> at(const ar::WorldMap& map);
-    /// Its frames; takes up to a second. A simulated sensor can be taken off its path by `steering`.
-    Result<std::unique_ptr<ar::FrameSource>> open(const std::shared_ptr<ar::Steering>& steering) const;
-};
 
 /// Keeps a controller's session going in a window, at the sensor's pace, on the main queue:
 ///     CaptureController controller(std::make_unique<ar::Session>(ar::noSource()), view);

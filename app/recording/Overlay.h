@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/recording/PointRing.h"
+#include "core/geometry/SimpleObjMesh.h"
 #include "platform/ar/Frame.h"
 #include "platform/scene/Renderer.h"
 

@@ -79,7 +79,7 @@ void Renderer::drawWorldMeshes(view3d::Frame& picture, const ar::Frame& frame) {
 
 void Renderer::drawLimits(view3d::Frame& picture, const ar::Frame& frame) {
     // Before there is a surface: what lies too far away, or beside the disc or the box, is dark, as what is still missing.
-    const ar::FrameContent::Depth* measured = frame.depth();
+    const ar::Depth* measured = frame.depth();
     if (!measured) {
         if (limits_) picture.backdrop.push_back(*limits_);
         return;

@@ -33,7 +33,7 @@ Result<void> SampleScan::writeFrontCamera(const fs::path& folder, const Job& job
     if (!world) return Failure{"There is no scene \"" + scene + "\""};
     if (world->subject().diagonal().norm() > 1.5f) return Failure{"The front camera sees half a meter, and the scene \"" + scene + "\" is about no such small thing"};
     ar::SimulatedSensor::Options options = sensor;
-    options.offset = ar::SimulatedSensor::Offset::None;
+    options.offset = ar::Offset::None;
     const ar::SimulatedSensor camera(world, options);
     const fs::path small = folder / "images_resized", deepest = asVideo ? folder : small;
     std::error_code error;

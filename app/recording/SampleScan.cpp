@@ -92,7 +92,7 @@ SampleScan SampleScan::frontCamera(const std::string& scene) {
     sample.frames = 160;
     sample.photographEvery = 1;
     sample.driftAngle = 0.5f;
-    sample.sensor = {.width = 1440, .height = 1080, .depthWidth = 640, .depthHeight = 480, .offset = ar::SimulatedSensor::Offset::None, .depthNoise = 1, .imageNoise = 1};
+    sample.sensor = {.width = 1440, .height = 1080, .depthWidth = 640, .depthHeight = 480, .offset = ar::Offset::None, .depthNoise = 1, .imageNoise = 1};
     return sample;
 }
 

@@ -2,7 +2,8 @@
 
 #include "app/storage/Scan.h"
 #include "core/base/Job.h"
-#include "platform/ar/Frame.h"
+#include "platform/ar/simulated/Receiver.h"
+#include "platform/ar/simulated/SimulatedSensor.h"
 
 /// The folder that a `LowRes` capture of a simulated scene leaves, written directly: a record, depth and
 /// confidence for every frame, a photograph for every third, and the surface that was seen as "export.obj".
@@ -18,7 +19,7 @@ struct SampleScan {
     int path = 0;                     ///< of SimulatedScene::handheldPose
     ar::SimulatedScene::Light light = ar::SimulatedScene::Light::Soft;
     /// The offset that fades out is the one that the default re-fusion takes off in full.
-    ar::SimulatedSensor::Options sensor{.offset = ar::SimulatedSensor::Offset::Fading};
+    ar::SimulatedSensor::Options sensor{.offset = ar::Offset::Fading};
     bool asVideo = false;             ///< the front camera's photographs lie in "frames.mp4" alone
     bool gps = false;                 ///< the setting "tagGpsDuringScan"
     ar::Receiver receiver = {};

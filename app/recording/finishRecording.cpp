@@ -19,10 +19,10 @@ namespace capture {
 namespace {
 /// A saved frame's depth, as the sensor gave it.
 struct SavedDepth final : ar::FrameContent {
-    std::optional<Depth> kept;
+    std::optional<ar::Depth> kept;
     bool hasColour() const override { return false; }
     Pixels8 colour(int) const override { return {}; }
-    std::optional<Depth> depth(const ar::DepthReading&) const override { return kept; }
+    std::optional<ar::Depth> depth(const ar::DepthReading&) const override { return kept; }
 };
 
 /// Every second, third ... pixel of an image that is larger than a sensor's: it may be a small file, and take minutes to fuse.
@@ -39,10 +39,10 @@ void thinOut(Pixels<T>& image) {
     image = std::move(thin);
 }
 
-std::optional<ar::FrameContent::Depth> readDepth(const fs::path& scan, int64_t index) {
+std::optional<ar::Depth> readDepth(const fs::path& scan, int64_t index) {
     auto stored = readImage16(scan / frameFileName("depth", index, "png"));
     if (!stored) return {};
-    ar::FrameContent::Depth depth{PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), {}};
+    ar::Depth depth{PixelsF(stored->width, stored->height), Pixels8(stored->width, stored->height, 1, 2), {}};
     for (size_t i = 0; i < stored->data.size(); ++i) depth.metres.data[i] = float(stored->data[i]) / 1000;
     if (auto levels = readImage(scan / frameFileName("conf", index, "png"), 1, 1, limits::depthPixels); levels && levels->data.size() == stored->data.size()) depth.confidence = std::move(*levels);
     thinOut(depth.metres), thinOut(depth.confidence);

@@ -1,5 +1,6 @@
 #include "app/storage/Crop.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 
 using enum ScanModel;

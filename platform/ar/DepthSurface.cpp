@@ -51,7 +51,7 @@ Eigen::Matrix4f surfaceAxes(const Vector3f& point, const Vector3f& normal, const
 }
 
 DepthSurface::DepthSurface(const Frame& frame) : worldFromImage_(flipCameraAxes(frame.worldFromCamera)) {
-    const FrameContent::Depth* measured = frame.depth();
+    const Depth* measured = frame.depth();
     if (!measured) return;
     metres_ = withoutOffset(measured->metres, frame.depthReading.offset);
     camera_ = depthCamera(frame, metres_.width, metres_.height);

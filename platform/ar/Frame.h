@@ -1,10 +1,8 @@
 #pragma once
 
-#include "core/base/Pixels.h"
 #include "core/geometry/MeshAnchors.h"
 #include "platform/ar/Raycast.h"
-#include "platform/ar/simulated/Receiver.h"
-#include "platform/ar/simulated/SimulatedSensor.h"
+#include "platform/ar/Readings.h"
 
 #include <Eigen/Core>
 #include <map>
@@ -19,22 +17,14 @@ enum class Tracking { NotAvailable, Limited, Relocalizing, Normal };
 /// Why tracking is `Limited`.
 enum class TrackingLimit { Initializing, ExcessiveMotion, InsufficientFeatures };
 
-/// How the depth sensor is read. Engines differ in what they correct.
-struct DepthReading {
-    SimulatedSensor::Offset offset = SimulatedSensor::Offset::Fading;
-    bool throughCentres = false;   ///< see SimulatedSensor::Options::depthThroughCentres
-};
-
 /// The depth without the sensor's offset.
-PixelsF withoutOffset(PixelsF metres, SimulatedSensor::Offset offset);
+PixelsF withoutOffset(PixelsF metres, Offset offset);
 
 struct Scenery;
 
 /// What the sensors of one frame saw. Costly parts are made when first asked for.
 class FrameContent {
 public:
-    using Depth = SimulatedSensor::Depth;
-
     virtual ~FrameContent() = default;
     virtual bool hasColour() const = 0;
     virtual bool hasDepth() const { return true; }
@@ -70,7 +60,7 @@ public:
     /// The colour image, or a smaller one of about `width`. Null when the frame has none.
     std::shared_ptr<const Pixels8> colour(int width = 0) const;
     /// Null when the frame has no depth.
-    const FrameContent::Depth* depth() const;
+    const Depth* depth() const;
 
     /// The ray through a point of the colour image, given as parts of its width and height from the upper left corner.
     RaycastQuery raycastQuery(const Eigen::Vector2f& pictureFraction, RaycastTarget target, RaycastAlignment alignment) const;
@@ -79,7 +69,7 @@ private:
     mutable std::mutex mutex_;
     mutable std::map<int, std::shared_ptr<const Pixels8>> colours_;
     mutable std::once_flag depthMade_;
-    mutable std::optional<FrameContent::Depth> depth_;
+    mutable std::optional<Depth> depth_;
 };
 using FramePtr = std::shared_ptr<const Frame>;
 
@@ -112,20 +102,6 @@ public:
 
 /// For a session whose sensor isn't there yet.
 std::unique_ptr<FrameSource> noSource();
-
-class Steering;
-
-/// A hand-held walk through a simulated scene, 30 frames a second.
-struct SimulatedWalk {
-    std::shared_ptr<const SimulatedScene> scene;
-    int path = 0;                        ///< of SimulatedScene::handheldPose
-    double seconds = 0;                  ///< 0: the whole path
-    bool still = false;                  ///< stays at the beginning: for tests
-    std::shared_ptr<Steering> steering = {};   ///< may take the sensor off its path; the walk then has no end of its own
-    SimulatedSensor::Options sensor{.depthNoise = 1, .imageNoise = 1};
-    Receiver receiver = {};
-};
-std::unique_ptr<FrameSource> simulatedSource(const SimulatedWalk& walk);
 
 /// A saved scan's frames with depth, at their recorded times. Those of an extended scan, which has several
 /// recordings, come one recording after the other. With `smooth` there are 30 frames a second: those between the

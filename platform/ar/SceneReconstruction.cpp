@@ -37,7 +37,7 @@ SceneReconstruction::Anchors SceneReconstruction::finish() {
 }
 
 void SceneReconstruction::integrate(const Frame& frame) {
-    const FrameContent::Depth* measured = frame.depth();
+    const Depth* measured = frame.depth();
     if (!measured) return;
     PixelsF depth = withoutOffset(measured->metres, frame.depthReading.offset);
     for (size_t i = 0; i < depth.data.size(); ++i) {

@@ -27,11 +27,11 @@ Eigen::Matrix4f drawOrigin(uint32_t seed) {
 }
 }
 
-PixelsF withoutOffset(PixelsF metres, SimulatedSensor::Offset offset) {
+PixelsF withoutOffset(PixelsF metres, Offset offset) {
     for (float& depth : metres.data) {
         if (!(depth > 0)) continue;
-        if (offset == SimulatedSensor::Offset::Constant) depth -= 0.035f;
-        if (offset == SimulatedSensor::Offset::Fading) depth += DepthOffsetCorrection(depth, -0.035f);
+        if (offset == Offset::Constant) depth -= 0.035f;
+        if (offset == Offset::Fading) depth += DepthOffsetCorrection(depth, -0.035f);
     }
     return metres;
 }
@@ -45,7 +45,7 @@ std::shared_ptr<const Pixels8> Frame::colour(int width) const {
     return made->empty() ? nullptr : made;
 }
 
-const FrameContent::Depth* Frame::depth() const {
+const Depth* Frame::depth() const {
     std::call_once(depthMade_, [this] { depth_ = content->depth(depthReading); });
     return depth_ ? &*depth_ : nullptr;
 }

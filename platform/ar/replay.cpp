@@ -72,9 +72,9 @@ public:
     std::optional<Depth> depth(const DepthReading& reading) const override {
         Depth depth = stored_;
         // Saved depth reads too far by the offset that fades out.
-        if (reading.offset == SimulatedSensor::Offset::Fading) return depth;
-        depth.metres = withoutOffset(std::move(depth.metres), SimulatedSensor::Offset::Fading);
-        if (reading.offset == SimulatedSensor::Offset::Constant)
+        if (reading.offset == Offset::Fading) return depth;
+        depth.metres = withoutOffset(std::move(depth.metres), Offset::Fading);
+        if (reading.offset == Offset::Constant)
             for (float& metres : depth.metres.data) metres += metres > 0 ? 0.035f : 0;
         return depth;
     }
@@ -168,7 +168,7 @@ private:
             const Moment& moment = frames[i].moment;
             plate = std::make_shared<Plate>(moment.placeFromCamera, moment.intrinsics, photograph, [content = std::make_shared<ReplayedContent>(folder, frames[i].number, photograph), width = photograph.width / 2] {
                 if (!content->hasColour() || !content->load()) return Plate::Parts{};
-                return Plate::Parts{content->colour(width), content->depth({.offset = SimulatedSensor::Offset::None})->metres};
+                return Plate::Parts{content->colour(width), content->depth({.offset = Offset::None})->metres};
             });
             runInBackground(Priority::UserInitiated, [plate] { (void)plate->item(); });   // ready before it is looked at
         }

@@ -4,6 +4,7 @@
 #include "core/base/OutputFile.h"
 #include "core/geometry/GpsAlignment.h"
 #include "core/geometry/FrameLoader.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 #include "platform/preferences/Folders.h"
 
 #include <Eigen/LU>
@@ -34,9 +35,9 @@ struct Wall final : ar::FrameSource {
     struct Content final : ar::FrameContent {
         bool hasColour() const override { return true; }
         Pixels8 colour(int width) const override { return Pixels8(width, width * 3 / 4, 3, 120); }
-        std::optional<Depth> depth(const ar::DepthReading& reading) const override {
-            const float offset = reading.offset == ar::SimulatedSensor::Offset::None ? 0 : 0.035f;
-            return Depth{PixelsF(256, 192, 1, 0.5f + offset), Pixels8(256, 192, 1, 2), Pixels8(256, 192)};
+        std::optional<ar::Depth> depth(const ar::DepthReading& reading) const override {
+            const float offset = reading.offset == ar::Offset::None ? 0 : 0.035f;
+            return ar::Depth{PixelsF(256, 192, 1, 0.5f + offset), Pixels8(256, 192, 1, 2), Pixels8(256, 192)};
         }
     };
     int frames = 0;

@@ -9,7 +9,7 @@
 TEST(SampleScan, IsACompleteScanWhosePixelsAreTrue) {
     TemporaryFolder home;
     SampleScan sample = SampleScan::small("table");
-    sample.sensor.offset = ar::SimulatedSensor::Offset::None;
+    sample.sensor.offset = ar::Offset::None;
     sample.gps = true;
     ASSERT_TRUE(sample.write(home.path() / "scan"));
 

@@ -90,18 +90,17 @@ void saveUntilDone(CaptureController& controller) {
 
 std::unique_ptr<ar::FrameSource> source(const Arguments& arguments) {
     const Sensor sensor = chosenSensor(arguments);
-    if (!sensor.replay.empty()) return orThrow(ar::replayedSource(sensor.replay));
     ar::SimulatedWalk walk;
-    walk.scene = ar::SimulatedScene::named(sensor.scene);
     walk.path = arguments.has("extend") || arguments.text("as") == "extension";   // another way through the same place
     walk.seconds = arguments.number("seconds", 0, 0, 3600);
     if (arguments.has("drifting")) {
-        const double whole = walk.seconds > 0 ? walk.seconds : walk.scene->pathSeconds();
+        const auto scene = ar::SimulatedScene::named(sensor.scene);
+        const double whole = walk.seconds > 0 || !scene ? walk.seconds : scene->pathSeconds();
         walk.sensor.exposureDrift = 0.26f, walk.sensor.falloff = 0.3f;
         walk.sensor.driftFrames = int(whole * 30 / 3);
     }
     walk.receiver.north = float(arguments.number("north", 0, -360, 360));
-    return ar::simulatedSource(walk);
+    return orThrow(sensor.open(walk));
 }
 
 }

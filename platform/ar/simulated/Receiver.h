@@ -1,18 +1,11 @@
 #pragma once
 
+#include "platform/ar/Readings.h"
+
 #include <Eigen/Core>
 #include <cstdint>
 
 namespace ar {
-
-/// A position on earth, as a satellite receiver reports it.
-struct Location {
-    double latitude = 0, longitude = 0;                     ///< degrees
-    double altitude = 0;                                    ///< metres
-    double horizontalAccuracy = 0, verticalAccuracy = 0;    ///< metres
-    double time = 0;                                        ///< seconds since 1970
-    double age = 0;                                         ///< seconds, when it was reported
-};
 
 /// A satellite receiver in a simulated scene, somewhere on earth.
 struct Receiver {

@@ -194,7 +194,7 @@ Eigen::Vector2f SimulatedSensor::colourPixel(int x, int y) const {
     return {(float(x) + shift) * sx - shift, (float(y) + shift) * sy - shift};
 }
 
-SimulatedSensor::Depth SimulatedSensor::depth(const Eigen::Matrix4f& worldFromCamera, uint32_t frame) const {
+Depth SimulatedSensor::depth(const Eigen::Matrix4f& worldFromCamera, uint32_t frame) const {
     const int width = options_.depthWidth, height = options_.depthHeight;
     const Pinhole camera(worldFromCamera, intrinsics());
     Depth result{PixelsF(width, height), Pixels8(width, height), Pixels8(width, height)};

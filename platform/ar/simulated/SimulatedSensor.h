@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/ar/Readings.h"
 #include "platform/ar/simulated/SimulatedScene.h"
 
 namespace ar {
@@ -8,16 +9,11 @@ namespace ar {
 /// Poses are worldFromCamera in AR axes: x right, y up, looking along -z.
 class SimulatedSensor {
 public:
-    enum class Offset {
-        None,
-        Constant,   ///< reads 35 mm too far, as the real sensor; the setting "useWeirdDepthOffset" takes that off
-        Fading,     ///< the same up to 0.6 m, fading out at 2 m: what `DepthOffsetCorrection` takes off in full
-    };
     struct Options {
         int width = 1920, height = 1440;            ///< of the colour image
         int depthWidth = 256, depthHeight = 192;
         Offset offset = Offset::Constant;
-        bool depthThroughCentres = false;  ///< depth pixel x looks through the middle of the colour pixels it covers, not through colour pixel x · width / depthWidth
+        bool depthThroughCentres = false;  ///< see DepthReading
         float depthNoise = 0;              ///< 1: as strong as a tablet's
         float imageNoise = 0;              ///< 1: as in a lit room
         float exposureSwing = 0;           ///< 0.3: photographs up to 30 % brighter and darker than the first, each unlike the one before
@@ -43,11 +39,6 @@ public:
     /// What the white balance makes of red, green and blue.
     Eigen::Array3f balance(uint32_t frame) const;
 
-    struct Depth {
-        PixelsF metres;       ///< along the viewing axis
-        Pixels8 confidence;   ///< 0 low (edges, grazing angles, far away), 1, 2 high
-        Pixels8 people;       ///< 255 where a person stands
-    };
     Depth depth(const Eigen::Matrix4f& worldFromCamera, uint32_t frame = 0) const;
     /// Position on the colour image through which a depth pixel looks.
     Eigen::Vector2f colourPixel(int depthX, int depthY) const;

@@ -1,7 +1,6 @@
 // The simulated sensor as a source of frames.
-#include "platform/ar/Frame.h"
 #include "platform/ar/simulated/SceneryPainter.h"
-#include "platform/ar/simulated/Steering.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 
 #include <cmath>
 

@@ -6,6 +6,7 @@
 #include "app/storage/ScanCloud.h"
 #include "core/base/OutputFile.h"
 #include "core/geometry/PlyFile.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 #include "platform/preferences/Folders.h"
 #include "tests/app/ScanFolders.h"
 

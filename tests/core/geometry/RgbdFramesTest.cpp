@@ -14,7 +14,7 @@ TEST(RgbdFrames, PointsLieOnTheTrueSurface) {
     const std::string scan = folder.path() / "scan";
     SampleScan sample = SampleScan::small("table");
     sample.frames = 4;
-    sample.sensor.offset = ar::SimulatedSensor::Offset::None;
+    sample.sensor.offset = ar::Offset::None;
     ASSERT_TRUE(sample.write(scan));
     const auto scene = ar::SimulatedScene::named("table", sample.light);
     const std::vector<FrameData> frames = LoadAll(scan);
@@ -56,7 +56,7 @@ TEST(RgbdFrames, SmoothDepthLiesCloserToTheSurface) {
     const TemporaryFolder folder;
     SampleScan sample = SampleScan::small("foot");
     sample.frames = 1;
-    sample.sensor.offset = ar::SimulatedSensor::Offset::None, sample.sensor.depthNoise = 1;
+    sample.sensor.offset = ar::Offset::None, sample.sensor.depthNoise = 1;
     sample.sensor.depthWidth = 640, sample.sensor.depthHeight = 480;
     ASSERT_TRUE(sample.write(folder.path() / "scan"));
     const auto scene = ar::SimulatedScene::named("foot", sample.light);

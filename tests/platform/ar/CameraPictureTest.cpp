@@ -12,7 +12,7 @@ struct Content final : ar::FrameContent {
     ar::SceneryPtr painted;
     bool hasColour() const override { return true; }
     Pixels8 colour(int) const override { return {}; }
-    std::optional<Depth> depth(const ar::DepthReading&) const override { return {}; }
+    std::optional<ar::Depth> depth(const ar::DepthReading&) const override { return {}; }
     std::shared_ptr<const ar::Scenery> scenery() const override { return painted; }
 };
 }

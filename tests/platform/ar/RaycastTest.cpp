@@ -1,4 +1,5 @@
 #include "platform/ar/Session.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 
 #include <gtest/gtest.h>
 
@@ -124,7 +125,7 @@ TEST(Raycast, WhatWasPlacedNeitherMovesNorTurnsWhileTheCameraWalksOn) {
 TEST(Raycast, TakesASlopeForLevelUpToTenDegrees) {
     for (const auto& [degrees, level] : {std::pair{0.f, true}, {8.f, true}, {12.f, false}, {15.f, false}, {-15.f, false}}) {
         Session session(std::make_unique<Slope>(degrees), 1);
-        session.run({.planeDetection = true, .depth = {.offset = SimulatedSensor::Offset::None}}, {});
+        session.run({.planeDetection = true, .depth = {.offset = Offset::None}}, {});
         const FramePtr frame = session.next();
         EXPECT_EQ(!session.raycast(frame->raycastQuery(middle, RaycastTarget::EstimatedPlane, RaycastAlignment::Horizontal)).empty(), level) << degrees;
         const auto any = session.raycast(frame->raycastQuery(middle, RaycastTarget::EstimatedPlane, RaycastAlignment::Any));

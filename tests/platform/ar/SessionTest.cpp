@@ -4,6 +4,7 @@
 #include "core/base/OutputFile.h"
 #include "platform/ar/OrientationDetector.h"
 #include "platform/ar/SceneReconstruction.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

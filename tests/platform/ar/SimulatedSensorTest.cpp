@@ -20,7 +20,7 @@ Vector3f worldPoint(const SimulatedSensor& sensor, const Eigen::Matrix4f& pose, 
 TEST(SimulatedSensor, DepthLiesOnTheTrueSurface) {
     for (const std::string& name : SimulatedScene::names()) {
         for (bool centres : {false, true}) {
-            SimulatedSensor sensor(scene(name), {.offset = SimulatedSensor::Offset::None, .depthThroughCentres = centres});
+            SimulatedSensor sensor(scene(name), {.offset = Offset::None, .depthThroughCentres = centres});
             float worst = 0;
             for (double seconds : {1., 17., 33., 51.}) {
                 const Eigen::Matrix4f pose = sensor.scene().handheldPose(seconds);
@@ -53,8 +53,8 @@ TEST(SimulatedScene, WalksAreThoseOfACarefulHand) {
 
 TEST(SimulatedSensor, OffsetsAreThoseThatTheLoadersTakeOff) {
     const Eigen::Matrix4f pose = scene("table")->handheldPose(9);
-    auto depth = [&](SimulatedSensor::Offset offset) { return SimulatedSensor(scene("table"), {.offset = offset}).depth(pose).metres.data; };
-    const auto truth = depth(SimulatedSensor::Offset::None), constant = depth(SimulatedSensor::Offset::Constant), fading = depth(SimulatedSensor::Offset::Fading);
+    auto depth = [&](Offset offset) { return SimulatedSensor(scene("table"), {.offset = offset}).depth(pose).metres.data; };
+    const auto truth = depth(Offset::None), constant = depth(Offset::Constant), fading = depth(Offset::Fading);
     for (size_t i = 0; i < truth.size(); i += 7) {
         EXPECT_NEAR(constant[i] - 0.035f, truth[i], 1e-5f);
         EXPECT_NEAR(fading[i] + DepthOffsetCorrection(fading[i], -0.035f), truth[i], 1e-4f);
@@ -65,7 +65,7 @@ TEST(SimulatedSensor, PhotographProjectionAndIntrinsicsNameTheSamePixel) {
     SimulatedSensor sensor(scene("foot"), {.width = 320, .height = 240});
     const Eigen::Matrix4f pose = sensor.scene().handheldPose(20);
     const Pixels8 image = sensor.colour(pose);
-    const auto depth = SimulatedSensor(scene("foot"), {.width = 320, .height = 240, .depthWidth = 320, .depthHeight = 240, .offset = SimulatedSensor::Offset::None}).depth(pose);
+    const auto depth = SimulatedSensor(scene("foot"), {.width = 320, .height = 240, .depthWidth = 320, .depthHeight = 240, .offset = Offset::None}).depth(pose);
     int agreeing = 0, all = 0;
     for (int y = 5; y < 240; y += 9)
         for (int x = 5; x < 320; x += 9) {

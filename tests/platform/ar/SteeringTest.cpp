@@ -1,6 +1,4 @@
-#include "platform/ar/simulated/Steering.h"
-
-#include "platform/ar/Frame.h"
+#include "platform/ar/simulated/SimulatedWalk.h"
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
