@@ -5,6 +5,7 @@
 #include "app/storage/AppSettings.h"
 #include "app/storage/Crop.h"
 #include "app/storage/MeshEdit.h"
+#include "app/storage/OwnNames.h"
 #include "app/storage/ScanRun.h"
 #include "core/Fusion/Refine.h"
 #include "core/base/Log.h"
@@ -73,8 +74,8 @@ std::vector<std::string> madeIn(const fs::path& folder, const fs::path& scan) {
     std::vector<std::string> made;
     for (const TexturePicture& picture : texturePictures)
         if (present(folder / picture.file)) made.push_back(picture.file);
-    for (const char* name : {"export.obj", "export_refined.obj", "textured_output.jpg", "textured_output.mtl", "textured_output.obj", "optimized_poses", "tracks.mp4"})
-        if (present(folder / name)) made.push_back(name);
+    for (const OwnFile& file : ownFiles)
+        if (file.isMade && present(folder / file.name)) made.emplace_back(file.name);
     // Photographs from a video never replace captured ones.
     auto addPhotographs = [&](const fs::path& from) {
         std::error_code error;

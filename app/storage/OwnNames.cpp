@@ -1,6 +1,7 @@
 #include "app/storage/OwnNames.h"
 
 #include "app/storage/Scan.h"
+#include "app/storage/ScanTransform.h"
 #include "core/base/OutputFile.h"
 #include "platform/preferences/Folders.h"
 
@@ -10,16 +11,15 @@
 namespace fs = std::filesystem;
 
 namespace {
-constexpr std::string_view folders[] = {"optimized_poses", "images_resized", "zol", "keypoints", "reference_scan"};
-
-// '#' stands for a number, '*' for anything. Beside these there are `texturePictures`.
-constexpr std::string_view files[] = {
-    "info.json", "thumb_00000.jpg", "world_map.arkit", "frame_#.jpg", "depth_#.png", "conf_#.png", "calib_#.json", "frames.mp4",
-    "frame_*.json",   // a scan that is moved gets all of them anew
-    "export.obj", "export_refined.obj", "points.ply", "textured_output.obj", "textured_output.mtl", "textured_output.jpg",
-    "tracks.mp4", "fp_point_cloud.ply", "density.png", "normal.png",
-    "optimized_poses/frame_*.json", "images_resized/frame_#.jpg", "zol/synth_0.out", "zol/sfm_points.ply",
-    "project.json", "scene.json",
+constexpr OwnFile table[] = {
+    {"info.json"}, {"thumb_00000.jpg"}, {"world_map.arkit"}, {"project.json"}, {"scene.json"},
+    {"frame_#.jpg"}, {"depth_#.png"}, {"conf_#.png"}, {"calib_#.json"}, {"frames.mp4"}, {"frame_*.json", moveRecord},
+    {"export.obj", moveMesh, true}, {"export_refined.obj", moveMesh, true}, {"points.ply", moveCloud},
+    {"textured_output.obj", moveMesh, true}, {"textured_output.mtl", nullptr, true}, {"textured_output.jpg", nullptr, true},
+    {"optimized_poses", nullptr, true}, {"optimized_poses/frame_*.json", moveRecord}, {"tracks.mp4", nullptr, true},
+    {"images_resized"}, {"images_resized/frame_#.jpg"},
+    {"zol"}, {"zol/synth_0.out", moveReconstruction}, {"zol/sfm_points.ply", moveFoundPoints}, {"keypoints"},
+    {"fp_point_cloud.ply"}, {"density.png"}, {"normal.png"}, {"reference_scan"},
 };
 
 bool fits(std::string_view name, std::string_view pattern) {
@@ -33,12 +33,24 @@ bool fits(std::string_view name, std::string_view pattern) {
 }
 }
 
+const std::span<const OwnFile> ownFiles = table;
+
+std::vector<std::string> OwnFile::in(const fs::path& folder) const {
+    if (name.find_first_of("#*") == name.npos) return fs::exists(folder / name) ? std::vector{std::string(name)} : std::vector<std::string>();
+    std::vector<std::string> found;
+    const fs::path place = fs::path(name).parent_path();
+    if (!fs::is_directory(folder / place)) return found;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder / place))
+        if (std::string one = place / entry.path().filename(); fits(one, name)) found.push_back(std::move(one));
+    return found;
+}
+
 bool isOwnName(const fs::path& folder, std::string_view name) {
     if (name.size() > NAME_MAX) return false;
-    const bool isFile = std::ranges::any_of(files, [&](std::string_view pattern) { return fits(name, pattern); }) ||
-                        std::ranges::any_of(texturePictures, [&](const TexturePicture& picture) { return name == picture.file; });
+    const auto known = std::ranges::find_if(table, [&](const OwnFile& file) { return fits(name, file.name); });
+    const bool isFile = known == std::end(table) ? std::ranges::count(texturePictures, name, &TexturePicture::file) : !known->isFolder();
     if (isFile && name.find('/') == name.npos) return true;
-    if (!isFile && !std::ranges::count(folders, name)) return false;
+    if (!isFile && known == std::end(table)) return false;
     // In the library a folder is a scan, whatever it is called: a reference that left its project keeps its name.
     std::error_code error;
     return !passesLink(folder, name) && !fs::equivalent(folder, documentsFolder(), error);

@@ -18,10 +18,6 @@
 namespace fs = std::filesystem;
 using nlohmann::json;
 
-namespace {
-/// Writes `from`, moved, to the file or folder `to`. What can't be moved because no reader understands it isn't written.
-using Move = Result<void>(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform);
-
 Result<void> moveMesh(const fs::path& from, const fs::path& to, const Eigen::Matrix4f& transform) {
     logLine("Apply transform to mesh: " + from.string());
     return changeMesh(from, to, [&](SimpleMesh& mesh) { mesh.applyTransform(transform); });
@@ -72,25 +68,8 @@ Result<void> moveRecord(const fs::path& from, const fs::path& to, const Eigen::M
     return writeJson(to, *record);
 }
 
-/// Everything in a scan's folder that lies in its coordinates. Whoever adds such a file adds it here.
-struct Part {
-    const char* folder;
-    const char* begin;   ///< of the file's name
-    const char* end;
-    Move* move;
-};
-constexpr Part parts[] = {
-    {"", "export.obj", "", moveMesh},
-    {"", "textured_output.obj", "", moveMesh},
-    {"", "export_refined.obj", "", moveMesh},
-    {"", "points.ply", "", moveCloud},
-    {"", "frame_", ".json", moveRecord},
-    {"optimized_poses", "frame_", ".json", moveRecord},
-    {"zol", "synth_0.out", "", moveReconstruction},
-    {"zol", "sfm_points.ply", "", moveFoundPoints},
-};
-
-/// The same for its record.
+namespace {
+/// Moves what the scan's record tells.
 void moveInfo(ScanInfo& info, const ScanMove& move) {
     info.transformToWorldMap = move.captured * info.transformToWorldMap;
     if (info.editTransform || move.model != move.captured) info.editTransform = move.model * info.editedFromCaptured() * move.captured.inverse();
@@ -113,16 +92,9 @@ struct Moving { std::string name; Move* move; };
 
 std::vector<Moving> filesToMove(const fs::path& scan) {
     std::vector<Moving> files;
-    for (const Part& part : parts) {
-        if (!*part.end) {
-            if (fs::exists(scan / part.folder / part.begin)) files.push_back({fs::path(part.folder) / part.begin, part.move});
-            continue;
-        }
-        if (!fs::is_directory(scan / part.folder)) continue;
-        for (const fs::directory_entry& entry : fs::directory_iterator(scan / part.folder))
-            if (const std::string name = entry.path().filename(); name.starts_with(part.begin) && name.ends_with(part.end))
-                files.push_back({fs::path(part.folder) / name, part.move});
-    }
+    for (const OwnFile& file : ownFiles)
+        if (file.move)
+            for (const std::string& name : file.in(scan)) files.push_back({name, file.move});
     return files;
 }
 }
