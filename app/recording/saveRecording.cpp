@@ -2,7 +2,7 @@
 #include "app/recording/Journal.h"
 #include "app/recording/PointRing.h"
 #include "app/storage/AppSettings.h"
-#include "app/storage/EditedModel.h"
+#include "app/storage/Crop.h"
 #include "app/storage/JournalState.h"
 #include "app/storage/Project.h"
 #include "core/base/Log.h"
@@ -177,7 +177,7 @@ Result<void> writeMesh(Recording& recording, NewScan& made, const std::function<
 
     ScanInfo& info = *scan.scanInfo;
     info.transformToWorldMap = made.meshFromSession;
-    info.userOBB = made.box;
+    setBoxOf(info, ScanModel::Captured, made.box);
     info.numVertices = int64_t(made.mesh.numVertices()), info.numFaces = int64_t(made.mesh.numFaces());
     if (recording.mode == ScanMode::LowRes) info.numVertices_orig = info.numVertices, info.numFaces_orig = info.numFaces;
     if (!made.earlierFrames.empty()) {

@@ -1,6 +1,7 @@
 #include "app/refine/OptimizePoses.h"
 
 #include "app/storage/AppSettings.h"
+#include "app/storage/Crop.h"
 #include "app/storage/ScanRun.h"
 #include "core/BundleAdjustment/BundleAdjustment.h"
 #include "core/geometry/FrameLoader.h"
@@ -47,7 +48,7 @@ Result<PoseReport> optimizePoses(Scan& scan, PoseMethod method, bool dropTexture
     auto finished = run->finish(scan, {folderName}, outdated, [&](ScanInfo& record) {
         if (!shown) return;
         record.numVertices = int64_t(shown->numVertices()), record.numFaces = int64_t(shown->numFaces());
-        record.forgetEdit();
+        forgetEdit(record);
     });
     if (!finished) return finished.failure();
     return report;

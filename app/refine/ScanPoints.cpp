@@ -116,7 +116,7 @@ Result<SaveAnchorReturnInfo> makeMeshOfPoints(Scan& scan, const Job& job, const 
     auto finished = run->finish(scan, {"export.obj"}, outdated, [&](ScanInfo& record) {
         record.numVertices = record.numVertices_orig = int64_t(info->numVerts);
         record.numFaces = record.numFaces_orig = int64_t(info->numFaces);
-        record.forgetEdit();
+        forgetEdit(record);
         forgetRefinedEdit(record, false);
     });
     if (!finished) return finished.failure();

@@ -200,10 +200,10 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
     auto finished = run->finish(scan, madeIn(run->folder(), scan.url), outdated, [&](ScanInfo& record) {
         record.numVertices = int64_t(info->numVerts), record.numFaces = int64_t(info->numFaces);
         if (keepsEdits) record.refinedSinceTextured = false;
-        else if (textured) record.forgetEdit(), record.editBox = texturedBox;
+        else if (textured) forgetEdit(record, texturedBox);
         else record.refinedSinceTextured = scan.hasTextureFiles();
         if (captured) record.numVertices_orig = int64_t(uint32_t(captured)), record.numFaces_orig = int64_t(captured >> 32);
-        if (refined) forgetRefinedEdit(record, record.refinedSinceTextured), record.userOBB = wholeBox;
+        if (refined) forgetRefinedEdit(record, record.refinedSinceTextured), setBoxOf(record, ScanModel::Captured, wholeBox);
     });
     if (!finished) return finished.failure();
     if (!leftOut.empty()) job.note(leftOut);

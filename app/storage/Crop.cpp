@@ -44,6 +44,11 @@ std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan) {
     return box;
 }
 
+void forgetEdit(ScanInfo& record, std::shared_ptr<OrientedBoundingBox> box) {
+    record.editStatusTexturedModel = ScanInfo::EditStatus::NotEdited;
+    record.editTransform.reset(), record.editBox = std::move(box), record.editCutNothing = record.refinedSinceTextured = false;
+}
+
 void forgetRefinedEdit(ScanInfo& record, bool textureStays) {
     if (textureStays && record.refinedBox && !record.editBox) {
         record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
@@ -51,6 +56,41 @@ void forgetRefinedEdit(ScanInfo& record, bool textureStays) {
     }
     record.refinedBox.reset();
     record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::NotModified;
+}
+
+void recordMeshChange(ScanInfo& record, std::shared_ptr<OrientedBoundingBox> box, bool cropped) {
+    forgetEdit(record);
+    record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
+    record.refinedBox.reset();
+    (cropped ? record.refinedBox : record.userOBB) = std::move(box);
+}
+
+void recordEdit(ScanInfo& record, const EditedModel& model, bool replaced) {
+    const bool cutInRefinedMesh = !replaced && record.refinedBox && !record.editBox;
+    record.editCutNothing = !model.cut && (!model.wasCut || cutInRefinedMesh);
+    if (replaced) {
+        record.editBox = !record.editCutNothing || record.refinedBox ? model.leastBox() : nullptr;
+    } else if (!record.editCutNothing) {
+        const auto box = model.boxAround(record);
+        record.editBox = box ? box : model.leastBox();
+    }
+    record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
+    record.editTransform = model.editedFromCaptured;
+    record.refinedSinceTextured = false;
+    if (model.editedFromCaptured.isApprox(Eigen::Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
+}
+
+void fitBoxes(Scan& scan) {
+    ScanInfo& record = *scan.scanInfo;
+    auto whole = wholeShape(scan, texturedModelFiles());
+    if (whole || (whole = wholeShape(scan))) {
+        SimpleMesh mesh = *whole->mesh;
+        mesh.applyTransform(whole->editedFromCaptured.inverse());
+        if (OBBPoints found; mesh.getMinOBB(found, thingBoxTolerance, 0.05f))
+            record.userOBB = std::make_shared<OrientedBoundingBox>(std::to_array(found.corners));
+    }
+    for (auto [model, box] : {std::pair{Refined, &record.refinedBox}, {Textured, &record.editBox}})
+        if (const auto left = *box ? shapeOf(scan, model) : std::nullopt) *box = left->leastBox();   // around what a crop left
 }
 
 std::optional<EditedModel> shapeOf(const Scan& scan, ScanModel model) {

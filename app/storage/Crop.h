@@ -21,10 +21,18 @@ void setBoxOf(ScanInfo& record, ScanModel model, std::shared_ptr<OrientedBoundin
 /// The box around the scan's best model as it is shown: carried along with an edited textured one. Null without a box.
 std::shared_ptr<OrientedBoundingBox> boxAroundModel(const Scan& scan);
 
-// --- for the steps that change models ---
+// --- for the steps that change models: only these write which box and crop each has ---
 
+/// For whoever deletes the textured model or makes it anew, with a `box` if it was made of another mesh than the scan's best one.
+void forgetEdit(ScanInfo& record, std::shared_ptr<OrientedBoundingBox> box = nullptr);
 /// For whoever deletes the refined mesh or makes it anew. A textured model that was made of it and stays keeps its crop.
 void forgetRefinedEdit(ScanInfo& record, bool textureStays);
+/// The scan's best mesh was changed into the refined one, with its crop if it was `cropped`, and the textured model is gone.
+void recordMeshChange(ScanInfo& record, std::shared_ptr<OrientedBoundingBox> box, bool cropped);
+/// The textured model is `model` now. If that `replaced` another one, the record's boxes aren't its own.
+void recordEdit(ScanInfo& record, const EditedModel& model, bool replaced);
+/// After a turn the least upright boxes are others.
+void fitBoxes(Scan& scan);
 
 /// Nothing when it is missing or can't be read.
 std::optional<EditedModel> shapeOf(const Scan& scan, ScanModel model);

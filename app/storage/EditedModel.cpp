@@ -294,18 +294,7 @@ Result<void> EditedModel::save(Scan& scan) {
         if (!record.transformToWorldMap.isApprox(worldMap, 1e-6f))   // the whole scan was moved meanwhile
             editedFromCaptured = editedFromCaptured * worldMap * record.transformToWorldMap.inverse();
         record.numVertices = int64_t(mesh->numVertices()), record.numFaces = int64_t(mesh->numFaces());
-        const bool cutInRefinedMesh = !replaced && record.refinedBox && !record.editBox;
-        record.editCutNothing = !cut && (!wasCut || cutInRefinedMesh);
-        if (replaced) {   // the record's boxes are those of other models
-            record.editBox = !record.editCutNothing || record.refinedBox ? leastBox() : nullptr;
-        } else if (!record.editCutNothing) {
-            const auto box = boxAround(record);
-            record.editBox = box ? box : leastBox();
-        }
-        record.editStatusTexturedModel = ScanInfo::EditStatus::Edited;
-        record.editTransform = editedFromCaptured;
-        record.refinedSinceTextured = false;
-        if (editedFromCaptured.isApprox(Matrix4f::Identity(), 1e-6f)) record.editTransform.reset();
+        recordEdit(record, *this, replaced);
     });
     if (!finished) return finished;
     wasCut |= std::exchange(cut, false);

@@ -2,7 +2,6 @@
 
 #include "app/storage/Crop.h"
 #include "core/geometry/FloorPlane.h"
-#include "core/geometry/MinimumBox.h"
 #include "core/geometry/SimpleObjMesh.h"
 
 #include <algorithm>
@@ -70,16 +69,7 @@ Result<bool> levelScan(Scan& scan, const ScanMove& level) {
     if (auto moved = moveScan(scan, level); !moved) return moved.failure();
     // The scan is level by now: without a box it is still a success.
     if (!scan.scanInfo) return true;
-    ScanInfo& record = *scan.scanInfo;
-    auto whole = wholeShape(scan, texturedModelFiles());
-    if (whole || (whole = wholeShape(scan))) {
-        SimpleMesh mesh = *whole->mesh;
-        mesh.applyTransform(whole->editedFromCaptured.inverse());
-        if (OBBPoints found; mesh.getMinOBB(found, thingBoxTolerance, 0.05f))
-            record.userOBB = std::make_shared<OrientedBoundingBox>(std::to_array(found.corners));
-    }
-    for (auto [model, box] : {std::pair{ScanModel::Refined, &record.refinedBox}, {ScanModel::Textured, &record.editBox}})
-        if (const auto left = *box ? shapeOf(scan, model) : std::nullopt) *box = left->leastBox();   // around what a crop left
+    fitBoxes(scan);
     if (auto saved = scan.saveScanInfo(); !saved) return saved.failure();
     return true;
 }

@@ -66,10 +66,7 @@ Result<SaveAnchorReturnInfo> editMesh(Scan& scan, const MeshFileWork& work, bool
     auto finished = run->finish(scan, {"export_refined.obj"}, texturedModelFiles(), [&](ScanInfo& record) {
         record.numVertices = int64_t(info.numVerts);
         record.numFaces = int64_t(info.numFaces);
-        record.modifiedStatusRefinedModel = ScanInfo::ModifiedStatus::Modified;
-        record.refinedBox.reset();
-        (cropped ? record.refinedBox : record.userOBB) = box;
-        record.forgetEdit();
+        recordMeshChange(record, box, cropped);
     });
     if (!finished) return finished.failure();
     return info;
@@ -110,11 +107,11 @@ static Result<void> removeModels(Scan& scan, std::vector<std::string> outdated, 
     if (remaining.empty()) return Failure{nothingLeft};
     const auto box = wholeBoxWithout(scan, outdated);
     return run->finish(scan, {}, outdated, [&](ScanInfo& record) {
-        record.userOBB = box;
+        setBoxOf(record, ScanModel::Captured, box);
         const bool recorded = remaining == "export.obj" && record.numVertices_orig > 0 && record.numFaces_orig > 0;
         record.numVertices = recorded ? record.numVertices_orig : int64_t(uint32_t(counts));
         record.numFaces = recorded ? record.numFaces_orig : int64_t(counts >> 32);
-        if (goes("textured_output.obj")) record.forgetEdit();
+        if (goes("textured_output.obj")) forgetEdit(record);
         if (goes("export_refined.obj")) forgetRefinedEdit(record, remaining == "textured_output.obj"), record.refinedSinceTextured = false;
     });
 }

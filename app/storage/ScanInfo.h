@@ -47,12 +47,6 @@ struct ScanInfo {
 
     ScanInfo();
 
-    /// For whoever deletes the textured model or makes it anew.
-    void forgetEdit() {
-        editStatusTexturedModel = EditStatus::NotEdited;
-        editTransform.reset(), editBox.reset(), editCutNothing = refinedSinceTextured = false;
-    }
-
     /// `editTransform`, or the identity.
     Eigen::Matrix4f editedFromCaptured() const { return editTransform.value_or(Eigen::Matrix4f::Identity()); }
 };
