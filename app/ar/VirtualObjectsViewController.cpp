@@ -98,7 +98,7 @@ bool VirtualObjectsViewController::isMoving() const {
 // --- the session ---
 
 void VirtualObjectsViewController::openSensor() {
-    work("sensor", [sensor = sensor_, steering = steering_] { return sensor.open(steering); }, [this](Result<std::unique_ptr<ar::FrameSource>> source) {
+    work("sensor", [sensor = sensor_, steering = steering_] { return sensor.open({.steering = steering}, true); }, [this](Result<std::unique_ptr<ar::FrameSource>> source) {
         if (!source) return sessionDidFail(source.reason());
         unloadObjects();   // what was placed in an earlier session meanwhile
         if (session_) steering_->reset();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/Job.h"
+#include "core/base/Result.h"
 
 #include <Eigen/Core>
 #include <filesystem>

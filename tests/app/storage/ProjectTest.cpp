@@ -6,7 +6,7 @@
 #include "core/geometry/SimpleCloud.h"
 #include "platform/ar/WorldMap.h"
 #include "platform/preferences/Folders.h"
-#include "tests/storage/Dying.h"
+#include "tests/app/storage/Dying.h"
 
 #include <Eigen/Geometry>
 #include <gtest/gtest.h>

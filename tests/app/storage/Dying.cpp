@@ -1,4 +1,4 @@
-#include "tests/storage/Dying.h"
+#include "tests/app/storage/Dying.h"
 
 #include <gtest/gtest.h>
 

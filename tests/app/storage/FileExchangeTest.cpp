@@ -2,7 +2,7 @@
 
 #include "app/storage/ScanRun.h"
 #include "core/base/Json.h"
-#include "tests/storage/Dying.h"
+#include "tests/app/storage/Dying.h"
 
 #include <gtest/gtest.h>
 
