@@ -213,7 +213,7 @@ Result<SaveAnchorReturnInfo> ScanProcess::run(Scan& scan, const Job& job, Edits 
 
 RefineScanProcess RefineScanProcess::withSettings() {
     RefineScanProcess process;
-    process.minConfidence = int(AppSettings::minConfidenceForTSDFRecon.chosen().value_or(process.minConfidence));
+    if (const auto chosen = AppSettings::minConfidenceForTSDFRecon.chosen()) process.minConfidence = int(*chosen), process.keepsDoubtfulLines = false;
     process.truncDistMultiplier = AppSettings::truncationMultiplierTSDF.get();
     return process;
 }
@@ -240,6 +240,7 @@ Result<SaveAnchorReturnInfo> RefineScanProcess::make(const Scan& scan, const fs:
     args.voxel_size_mm = voxelSizeMM;
     args.truncation_dist_mm = truncDistMultiplier * voxelSizeMM;
     args.min_confidence = minConfidence;
+    args.keeps_doubtful_lines = keepsDoubtfulLines;
     args.auto_set_simplification = autoSetSimplifySettings;
     args.use_weird_depth_offset = scan.hasDepthOffset();
     args.is_phone = AppUI::isPhone();

@@ -63,6 +63,7 @@ struct RefineScanProcess final : ScanProcess {
     int smoothingIterations = 1;
     float simplificationFraction = 0.1f;  ///< share of the faces to keep
     int minConfidence = 1;                ///< what is measured with less than 2 weighs less
+    bool keepsDoubtfulLines = true;       ///< thin things count with any confidence
     bool autoSetSimplifySettings = true;  ///< the share follows from the mesh
     float truncDistMultiplier = 6;        ///< of the voxel size
 

@@ -13,6 +13,7 @@ struct RefineMeshArgs {
     float voxel_size_mm = 10;
     float truncation_dist_mm = 40;
     int32_t min_confidence = 1;           ///< depth of lower confidence is left out; 0: all depth counts
+    bool keeps_doubtful_lines = false;    ///< unless it shows something thin, such as a lamp's stand
     bool auto_set_simplification = true;  ///< the fraction follows from the mesh, see `automaticFraction`
     bool use_weird_depth_offset = true;   ///< the saved depth reads too far up close, see `readDepthFrame`
     bool is_phone = false;

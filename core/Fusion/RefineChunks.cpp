@@ -62,9 +62,13 @@ Box survey(const Camera2& camera, const Pixels16& depth, float maxDepth, Outline
 std::unique_ptr<DepthView> viewOf(const FrameData& frame, const Vector3f& origin, float maxDepth, const RefineMeshArgs& args) {
     auto saved = readDepthFrame(frame, args.min_confidence, args.use_weird_depth_offset);
     if (!saved || saved->depth.empty()) return nullptr;
+    const float width = 1.5f * args.voxel_size_mm / 1000;   // some voxels lie in it then
+    widenThinThings(DepthFrame(*saved), width, *saved);
+    // The sensor doubts most of what it reads of a thin thing. Where that goes on like a line it is true.
+    const auto all = args.keeps_doubtful_lines ? readDepthFrame(frame, 0, args.use_weird_depth_offset) : Failure{};
+    if (all) widenThinThings(*all, width, *saved);
     for (float& metres : saved->depth.data)
         if (!(metres < maxDepth)) metres = 0;
-    widenThinThings(*saved, 1.5f * args.voxel_size_mm / 1000);   // some voxels lie in it then
     Eigen::Matrix4f gridFromCamera = frame.camera.imagePose;
     gridFromCamera.topRightCorner<3, 1>() -= origin;
     return std::make_unique<DepthView>(saved->depth.data.data(), cameraOf(*saved), gridFromCamera,

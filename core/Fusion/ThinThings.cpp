@@ -42,15 +42,14 @@ void widen(const DepthFrame& frame, const Lines& lines, float metresPerDepth, fl
                 const size_t to = size_t(l * lines.next + p * lines.step);
                 if (wide.depth.data[to] > 0 && wide.depth.data[to] <= depth) continue;
                 wide.depth.data[to] = depth;
-                if (!wide.confidence.empty()) wide.confidence.data[to] = frame.confidence.data[size_t(l * lines.next + first * lines.step)];
+                if (!wide.confidence.empty()) wide.confidence.data[to] = frame.confidence.empty() ? 1 : frame.confidence.data[size_t(l * lines.next + first * lines.step)];
             }
         }
     }
 }
 }
 
-void widenThinThings(DepthFrame& frame, float width) {
-    const DepthFrame measured = frame;
+void widenThinThings(const DepthFrame& measured, float width, DepthFrame& frame) {
     const int columns = frame.depth.width, rows = frame.depth.height;
     widen(measured, {rows, columns, columns, 1}, 1 / frame.intrinsics(0, 0), width, frame);
     widen(measured, {columns, rows, 1, columns}, 1 / frame.intrinsics(1, 1), width, frame);

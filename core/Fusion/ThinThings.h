@@ -2,6 +2,6 @@
 
 #include "core/geometry/DepthFiles.h"
 
-/// Widens thin things that stand before something farther, such as a lamp's stand, to at least `width` metres: what is thinner
-/// than a voxel would fall between them. Only what goes on like a line counts, not a single wrong reading.
-void widenThinThings(DepthFrame& frame, float width);
+/// Puts the thin things that were `measured` before something farther, such as a lamp's stand, into `frame`, at least `width` metres
+/// wide: what is thinner than a voxel would fall between them. Only what goes on like a line counts, not a single wrong reading.
+void widenThinThings(const DepthFrame& measured, float width, DepthFrame& frame);
