@@ -10,6 +10,7 @@
 #include "core/Fusion/Refine.h"
 #include "core/base/Log.h"
 #include "core/geometry/SimpleObjMesh.h"
+#include "core/meshing/FarthestMove.h"
 #include "core/meshing/MeshFiles.h"
 #include "core/tex/QuickTexture.h"
 #include "core/tex/settings.h"
@@ -31,12 +32,7 @@ bool present(const fs::path& path) {
 
 double surfaceOf(const fs::path& path) {
     SimpleObjMesh mesh;
-    if (!simple_obj_load(path.c_str(), mesh)) return 0;
-    auto vertex = [&](size_t corner) { return Eigen::Map<const Eigen::Vector3f>(&mesh.positions[3 * size_t(mesh.indices[corner])]); };
-    double area = 0;
-    for (size_t i = 0; i < mesh.indices.size(); i += 3)
-        area += 0.5 * double((vertex(i + 1) - vertex(i)).cross(vertex(i + 2) - vertex(i)).norm());
-    return area;
+    return simple_obj_load(path.c_str(), mesh) ? areaOf(mesh) : 0;
 }
 
 /// What a stage of the core did, with its time in the log, or why it failed.
